@@ -33,7 +33,7 @@ const refund = (id: string, lineId: unknown, quantity: number, more: object = {}
     ...more,
   })
 
-test('an archived receipt holds together, and moves nothing else', () => {
+test('an archived receipt gets correct totals, and changes neither stock nor customers', () => {
   const before = shop({ customers: [{ id: 'made', name: 'Made', points: 3 }] })
   const state = run(before, archive({ customerId: 'made', staffName: 'Wayan', loyaltyEarned: 4 }))
   expect(state.sales[0]).toMatchObject({
@@ -53,7 +53,7 @@ test('an archived receipt holds together, and moves nothing else', () => {
   expect(state.stockMovements).toEqual([])
 })
 
-test('the regional tax of the month in which a shop moved is declared whole', () => {
+test('a regional tax on an archived receipt is reported as regional tax', () => {
   const taxes = [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'order' as const }]
   const state = run(shop({ taxes }), archive({ lines: [{ ...noodles, taxes: [{ ...pb1, taxId: 'pb1' }] }] }))
   expect(state.sales[0]?.lines[0]?.taxDetails).toMatchObject([{ taxId: 'pb1', kind: 'order' }])
@@ -73,7 +73,7 @@ test('documents and reports of archived receipts are like those of any other', (
   expect(report(state, { from: '2025-11-01', to: '2025-11-30' })).toMatchObject({ refunds: 49_500, totalSales: 0 })
 })
 
-test('goods of the catalogue bring their category; the others keep the id they had', () => {
+test('an archived line gets the category of its item if the item still exists', () => {
   const line = { ...noodles, discount: 0, taxes: [], variantId: 'hot' }
   const state = run(
     shop(),
@@ -93,7 +93,7 @@ test('goods of the catalogue bring their category; the others keep the id they h
   ])
 })
 
-test('goods that stand in no catalogue are told apart by their names', () => {
+test('reports group archived lines without an item by name', () => {
   const rice = { ...noodles, name: 'Nasi', discount: 0, taxes: [] }
   const { topItems } = report(run(shop(), archive({ lines: [noodles, rice, rice], payments: cash(149_500) })))
   expect(topItems.map(({ name, quantity }) => [name, quantity])).toEqual([
@@ -102,14 +102,14 @@ test('goods that stand in no catalogue are told apart by their names', () => {
   ])
 })
 
-test('half a kilo from before comes back as it was sold', () => {
+test('an archived line of half a kilo can be refunded', () => {
   const half = { ...noodles, quantity: 0.5 }
   const back = { saleId: 'old-1', lines: [{ lineId: 1, quantity: 0.5 }], reason: 'cold' }
   const state = run(shop(), archive({ lines: [half] }), command('sale.refund', back))
   expect(state.sales[1]).toMatchObject({ type: 'REFUND', total: 49_500 })
 })
 
-test('a new receipt may have the number of an old one', () => {
+test('a new receipt may have the number of an archived one', () => {
   const sale = { number: 'INV-7', lines: [{ itemId: 'tea', quantity: 1 }], payments: cash(15_000) }
   expect(run(shop(), archive(), command('sale.complete', sale)).sales).toHaveLength(2)
 })
@@ -117,7 +117,7 @@ test('a new receipt may have the number of an old one', () => {
 describe('an archived refund', () => {
   const sold = run(shop(), archive({ lines: [{ ...noodles, quantity: 3 }] }))
 
-  test('gives back no more than was sold, whoever refunded before', () => {
+  test('can’t exceed the quantity sold, earlier refunds included', () => {
     const native = command('sale.refund', {
       saleId: 'old-1',
       lines: [{ lineId: 1, quantity: 1 }],
@@ -131,12 +131,12 @@ describe('an archived refund', () => {
     )
   })
 
-  test('counts the lines of the same command', () => {
+  test('is refused if two of its lines together exceed the quantity sold', () => {
     const line = { name: 'Mie', lineId: 1, quantity: 2, unitPrice: 0, subtotal: 0 }
     expect(refusal(() => run(sold, refund('r1', 1, 2, { lines: [line, line] })))).toContain('REFUND_EXCEEDS_SOLD')
   })
 
-  test('names a line of a sale in the same shop', () => {
+  test('must refer to a line of a sale in the same store', () => {
     expect(refusal(() => run(sold, refund('r1', 9, 1)))).toBe(
       'UNKNOWN_LINE: data.lines[0].lineId "9" is not on sale "old-1"',
     )
@@ -148,39 +148,39 @@ describe('an archived refund', () => {
 test.each<[what: string, data: object, detail: string]>([
   ['an unknown field', { total: 1 }, 'UNKNOWN_FIELD'],
   [
-    'money that does not match',
+    'payments that differ from its total',
     { payments: cash(50_000) },
     'ARCHIVE_PAYMENT_MISMATCH: payments must total exactly 49500',
   ],
-  ['a debt', { payments: [{ methodId: 'tab', amount: 49_500 }] }, 'INVALID_ARCHIVE: An archived receipt cannot open'],
+  [
+    'a payment on account',
+    { payments: [{ methodId: 'tab', amount: 49_500 }] },
+    'INVALID_ARCHIVE: An archived receipt cannot open',
+  ],
   ['a surcharge on cash', { payments: [{ methodId: 'cash', amount: 49_500, surcharge: 1 }] }, 'INVALID_SURCHARGE'],
   [
-    'a discount above the line',
+    'a discount above the amount of its line',
     { lines: [{ ...noodles, discount: 50_001 }] },
     'INVALID_ARCHIVE: data.lines[0].discount',
   ],
   [
-    'included taxes above the line',
+    'included taxes above the amount of their line',
     { lines: [{ ...noodles, taxes: [{ ...pb1, included: true, amount: 46_000 }] }] },
     'INVALID_ARCHIVE: data.lines[0]: included taxes exceed the line amount',
   ],
-  ['a fourth decimal', { lines: [{ ...noodles, quantity: 0.0001 }] }, 'INVALID_QUANTITY'],
-  ['a store that is not there', { storeId: 'beach' }, 'UNKNOWN_STORE'],
-  [
-    'a customer who is not there',
-    { customerId: 'x' },
-    'UNKNOWN_REFERENCE: data.customerId references unknown customer "x"',
-  ],
-])('refuses %s', (_what, data, detail) => {
+  ['a quantity of four decimals', { lines: [{ ...noodles, quantity: 0.0001 }] }, 'INVALID_QUANTITY'],
+  ['an unknown store', { storeId: 'beach' }, 'UNKNOWN_STORE'],
+  ['an unknown customer', { customerId: 'x' }, 'UNKNOWN_REFERENCE: data.customerId references unknown customer "x"'],
+])('an archived receipt is refused with %s', (_what, data, detail) => {
   const state: State = run(shop(), upsert('paymentMethods', { id: 'tab', name: 'Tab', type: 'account' }))
   expect(refusal(() => run(state, archive(data)))).toContain(detail)
 })
 
-test('refuses the same receipt twice', () => {
+test('the same receipt can’t be archived twice', () => {
   expect(refusal(() => run(shop(), archive(), archive()))).toContain('SALE_EXISTS')
 })
 
-test('a declared month stays as declared, by the clock of the shop', () => {
+test('a receipt can’t be archived in a month that is closed for taxes, in the shop’s time zone', () => {
   const guard = (at: unknown) => () =>
     assertArchiveOpen(shop(), { storeId: 'main', at }, (_store, month) => month === '2026-03')
   expect(refusal(guard('2026-03-31T15:59:00.000Z'))).toContain('FISCAL_PERIOD_CLOSED: 2026-03 is closed for store main')

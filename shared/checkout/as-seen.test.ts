@@ -25,9 +25,9 @@ const dish = (place: 0 | 1) => refundCommand({ lines: [lines[place]], payments: 
 const voided = refundCommand({ lines, void: true, payments: cash(24_600) })
 
 test.each([
-  ['of a tip', command('sale.tip', { saleId: 's1', methodId: 'cash', amount: 2_000 }), voided],
-  ['that the other dish was given back', dish(0), dish(1)],
-])('a till that did not know %s books what it handed over', (_what, meanwhile, { data, ...record }) => {
+  ['another till added a tip', command('sale.tip', { saleId: 's1', methodId: 'cash', amount: 2_000 }), voided],
+  ['another till refunded the other dish', dish(0), dish(1)],
+])('a refund is booked as its till paid it out, even if %s', (_what, meanwhile, { data, ...record }) => {
   const given = { ...record, data: { ...data, seen: knownChangeIds(sold, 's1') } }
   const others = run(sold, meanwhile)
   expect(drawer(run(others, given)) - drawer(others)).toBe(drawer(run(sold, given)) - drawer(sold))
@@ -41,7 +41,7 @@ const TAB: Partial<State> = {
 test.each([
   ['cash', { amount: 12_925, rounding: 1 }],
   ['tab', { amount: 12_925 }],
-])('like dishes go back by %s from a till that knew of no other, one after the other', (methodId, booked) => {
+])('two tills can refund equal dishes by %s without knowing of each other', (methodId, booked) => {
   const sale = run(
     shop({
       items: [item('tea', 12_310)],
@@ -71,7 +71,7 @@ test.each([
   expect(refusal(() => run(two, refund('more', 13_000, ['here'])))).toContain('must total exactly 12926')
 })
 
-test('two tills that halved a bill each send its odd rupiah to the account: the second has it as money', () => {
+test('an account gets the odd rupiah of a bill only once if two tills refund half each', () => {
   const halved = ['tab', 'cash'].map((methodId, at) => ({ methodId, amount: [5_001, 9_999][at] }))
   const sale = command('sale.complete', {
     id: 's1',

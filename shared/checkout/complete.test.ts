@@ -18,7 +18,7 @@ function part(id: string, amount: number, more: Partial<TicketPart> = {}): Ticke
 }
 
 describe('completing a sale', () => {
-  it('stores the receipt, its customer and its stock in one go, and replays to the same bytes', () => {
+  it('stores the receipt and updates customer and stock, with the same result on each replay', () => {
     const bean = item('bean', 100, { trackStock: true, stockByStore: { main: 10 } })
     const start = shop({
       shifts: [shift],
@@ -49,7 +49,7 @@ describe('completing a sale', () => {
     expect(after.stockMovements).toMatchObject([{ itemId: 'bean', before: 10, after: 8, refId: 's1', refType: 'sale' }])
   })
 
-  it('lists what was paid on the ticket first, and closes the ticket', () => {
+  it('lists earlier payments of the ticket first, and closes the ticket', () => {
     const ticketPayments = [
       part('p1', 5_000, { tendered: 50_000, payer: 'Ana' }),
       part('p2', 9_000),
@@ -71,7 +71,7 @@ describe('completing a sale', () => {
     )
   })
 
-  it('counts what guests paid at a table that has joined theirs since', () => {
+  it('counts payments of a table that was merged into the ticket', () => {
     const lines = [coffee(2)]
     const ticketPayments = [part('p1', 5_000), part('p2', 9_000, { ticketId: 't2' }), part('p3', 1, { ticketId: 't3' })]
     const start = shop({ tickets: [{ id: 't1', lines, storeId: 'main', joined: ['t2'] }], ticketPayments })
@@ -85,10 +85,16 @@ describe('completing a sale', () => {
 
   const seen = (amount: number) => [{ methodId: 'qris', amount, verified: true }]
   it.each<[string, object, Array<[string, number]>, number[], number?]>([
-    ['all of it came meanwhile', { payments: seen(25_000), expectedPaid: 10_000 }, [['qris', 25_000]], [-10_000]],
-    ['its till had not heard of it', { payments: seen(25_000), expectedPaid: 0 }, [['qris', 25_000]], [], 10_000],
+    ['all of it is returned in cash', { payments: seen(25_000), expectedPaid: 10_000 }, [['qris', 25_000]], [-10_000]],
     [
-      'a part of it still fits',
+      'it is owed to the guest if the till didn’t know it',
+      { payments: seen(25_000), expectedPaid: 0 },
+      [['qris', 25_000]],
+      [],
+      10_000,
+    ],
+    [
+      'only the surplus is returned in cash',
       { payments: seen(18_000), expectedPaid: 10_000 },
       [
         ['card', 7_000],
@@ -96,7 +102,7 @@ describe('completing a sale', () => {
       ],
       [-3_000],
     ],
-  ])('gives a share back in cash where %s', (_name, data, paid, moved, owed) => {
+  ])('settles a share that exceeds the bill: %s', (_name, data, paid, moved, owed) => {
     const ticketPayments = [part('p1', 10_000, { methodId: 'card', name: 'Card', type: 'card' })]
     const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments, shifts: [shift] })
     const after = run(start, sell({ ticketId: 't1', shiftId: 'morning', ...data }))
@@ -127,7 +133,7 @@ describe('completing a sale', () => {
     ])
   })
 
-  it('gives nothing of a share back for another one that the shop had refused', () => {
+  it('is refused if its till counted on a share that the shop doesn’t have', () => {
     const ticketPayments = [part('p1', 42_000)]
     const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
     const data = { ticketId: 't1', payments: [], givesBack: 'Sent back' }
@@ -135,7 +141,7 @@ describe('completing a sale', () => {
     expect(lastSale(run(start, sell({ ...data, expectedPaid: 42_000 }))).sharesBack).toBe(17_000)
   })
 
-  it('hands out what its till had read of, and leaves the coins of others to their guests', () => {
+  it('returns the surplus of shares that an offline till knew, and records the others as owed', () => {
     const ticketPayments = [part('p1', 44_000), part('p2', 1_667, { rounding: -167 })]
     const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
     const data = { ticketId: 't1', payments: [], givesBack: 'Sent back', expectedPaid: 44_000, offlineAt: NOON }
@@ -143,7 +149,7 @@ describe('completing a sale', () => {
     expect([sharesBack, sharesOwed]).toEqual([19_000, [{ shareId: 'p2', amount: 1_500, methodId: 'cash' }]])
   })
 
-  it('lists the shares of its table as they were paid, whichever till took them', () => {
+  it('lists shares in the order in which they were paid, whichever till took them', () => {
     const ids = ['p1', 'p2', 'p3']
     const ticketPayments = ids.map((id, at) => part(id, 5_000, { deviceId: `till-${(at % 2) + 1}` }))
     const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
@@ -151,7 +157,7 @@ describe('completing a sale', () => {
     expect(payments.flatMap((row) => row.ticketPaymentId ?? [])).toEqual(ids)
   })
 
-  it('gives back the share that brought the staff no tip', () => {
+  it('returns a share without a tip before one with a tip', () => {
     const tipStaff = [{ staffId: 'ana', amount: 5_000 }]
     const ticketPayments = [part('p1', 25_000, { deviceId: 'till-1', tip: 5_000, tipStaff }), part('p2', 25_000)]
     const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
@@ -168,29 +174,37 @@ describe('completing a sale', () => {
 
   it.each([
     ['prices frozen 30 minutes ago', { pricedAt: minutesBefore(30), payments: cash(25_000) }, 'passed'],
-    ['prices older than that', { pricedAt: minutesBefore(30.001), payments: cash(25_000) }, 'PRICED_AT_OUT_OF_RANGE'],
+    [
+      'prices frozen over 30 minutes ago',
+      { pricedAt: minutesBefore(30.001), payments: cash(25_000) },
+      'PRICED_AT_OUT_OF_RANGE',
+    ],
     ['a till clock 60 seconds ahead', { pricedAt: minutesBefore(-1), payments: cash(25_000) }, 'passed'],
-    ['one further ahead', { pricedAt: minutesBefore(-1.001), payments: cash(25_000) }, 'PRICED_AT_OUT_OF_RANGE'],
+    [
+      'a till clock over 60 seconds ahead',
+      { pricedAt: minutesBefore(-1.001), payments: cash(25_000) },
+      'PRICED_AT_OUT_OF_RANGE',
+    ],
     ['an id of an earlier receipt', { id: 's0', payments: cash(25_000) }, 'SALE_EXISTS'],
-    ['an unknown item before a taken id', { id: 's0', lines: [{ itemId: 'x', quantity: 1 }] }, 'UNKNOWN_ITEM'],
-    ['a number already printed', { number: 'A-1', payments: cash(25_000) }, 'RECEIPT_NUMBER_TAKEN'],
-    ['a number that starts with 0', { number: 'A-01', payments: cash(25_000) }, 'INVALID_RECEIPT_NUMBER'],
-    ['the longest number', { number: 'ABCDEFGH-123456789', payments: cash(25_000) }, 'passed'],
+    ['an unknown item and a taken id', { id: 's0', lines: [{ itemId: 'x', quantity: 1 }] }, 'UNKNOWN_ITEM'],
+    ['a receipt number that is taken', { number: 'A-1', payments: cash(25_000) }, 'RECEIPT_NUMBER_TAKEN'],
+    ['a receipt number that starts with 0', { number: 'A-01', payments: cash(25_000) }, 'INVALID_RECEIPT_NUMBER'],
+    ['the longest receipt number', { number: 'ABCDEFGH-123456789', payments: cash(25_000) }, 'passed'],
     ['a discount without reason', { discount: 1_000, payments: cash(24_000) }, 'REASON_REQUIRED'],
     ['too little money', { payments: cash(24_999) }, 'INSUFFICIENT_PAYMENT: payments cover 24999 of 25000'],
     [
-      'shares of a tip that no payment carries',
+      'shares of a tip that nobody paid',
       { payments: cash(25_000), tipStaff: [{ staffId: 'ana' }] },
       'TIP_SPLIT_MISMATCH',
     ],
-    ['a till offline since later', { payments: cash(25_000), offlineAt: minutesBefore(-1) }, 'PROOF_INVALID'],
-    ['a ticket that is gone', { payments: cash(25_000), ticketId: 't9' }, 'UNKNOWN_TICKET'],
-  ])('judges %s', (_name, data, result) => {
+    ['an offline time in the future', { payments: cash(25_000), offlineAt: minutesBefore(-1) }, 'PROOF_INVALID'],
+    ['a ticket that no longer exists', { payments: cash(25_000), ticketId: 't9' }, 'UNKNOWN_TICKET'],
+  ])('with %s: $2', (_name, data, result) => {
     const start = run(shop(), sell({ id: 's0', number: 'A-1', payments: cash(25_000) }))
     expect(refusal(() => run(start, sell(data)).sales.length)).toContain(result)
   })
 
-  it('refuses a ticket whose parts exceed what is left to pay, or were paid as another order type', () => {
+  it('is refused if the shares of its ticket exceed the total or were paid for another order type', () => {
     const start = shop({ tickets: [{ id: 't1', lines: [coffee()] }], ticketPayments: [part('p1', 25_001)] })
     const pay = (data = {}) => refusal(() => run(start, sell({ ticketId: 't1', ...data })))
     expect(pay()).toBe(
@@ -203,7 +217,7 @@ describe('completing a sale', () => {
     expect(after.ticketPayments?.at(-1)).toMatchObject({ refundOf: 'p1', amount: 1, reason: 'Cold soup' })
   })
 
-  it('asks for the photo a method demands, unless the till was offline', () => {
+  it('is refused without the photo that a payment method requires, unless the till was offline', () => {
     const start = shop()
     start.paymentMethods = [{ id: 'bank', name: 'Bank', type: 'transfer', active: true, proofPhoto: 'required' }]
     const payments = [{ methodId: 'bank', amount: 25_000 }]

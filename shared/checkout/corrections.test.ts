@@ -15,7 +15,7 @@ function sold(more: Partial<State> = {}, at = NOON): State {
 }
 
 describe('correcting how a receipt was paid', () => {
-  it('appends what it says now and leaves the sale alone', () => {
+  it('stores the new payments, and leaves the sale unchanged', () => {
     const start = sold()
     const once = run(start, repay([pay('edc-bca', 25_000)], { id: 'fix' }))
     expect(once.sales).toEqual(start.sales)
@@ -35,16 +35,24 @@ describe('correcting how a receipt was paid', () => {
   })
 
   it.each([
-    ['too much by card', [pay('qris', 25_001)], 'REPAY_TOTAL_MISMATCH: the payments exceed the 25000 of the receipt'],
-    ['too little', [pay('qris', 20_000)], 'REPAY_TOTAL_MISMATCH: the payments cover 20000 of the 25000 of the receipt'],
-    ['the same again', [pay('cash', 25_000)], 'REPAY_UNCHANGED'],
+    [
+      'payments above the total',
+      [pay('qris', 25_001)],
+      'REPAY_TOTAL_MISMATCH: the payments exceed the 25000 of the receipt',
+    ],
+    [
+      'payments below the total',
+      [pay('qris', 20_000)],
+      'REPAY_TOTAL_MISMATCH: the payments cover 20000 of the 25000 of the receipt',
+    ],
+    ['unchanged payments', [pay('cash', 25_000)], 'REPAY_UNCHANGED'],
     ['a tip', [{ ...pay('qris', 25_000), tip: 1 }], 'TIP_INVALID'],
-    ['a proof', [{ ...pay('qris', 25_000), proof: { label: 'x' } }], 'PROOF_INVALID'],
+    ['a proof of payment', [{ ...pay('qris', 25_000), proof: { label: 'x' } }], 'PROOF_INVALID'],
   ])('refuses %s', (_name, payments, message) => {
     expect(refusal(() => run(sold(), repay(payments)))).toContain(message)
   })
 
-  it('ends with the day of the shop, and says so when its time zone is unknown', () => {
+  it('is possible until midnight in the shop’s time zone', () => {
     const at = (time: string) => `2026-03-02T${time}:00.000Z`
     const start = sold({}, at('15:50'))
     const correct = (state: State, time: string) =>

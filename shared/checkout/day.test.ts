@@ -228,7 +228,7 @@ function morning(seed: number): State {
   )
 }
 
-it.each([1, 2, 3])('a day of trade adds up (seed %i)', (seed) => {
+it.each([1, 2, 3])('receipts, stock, points and cash add up after a day of random trade (seed %i)', (seed) => {
   const start = morning(seed)
   const draw = dice(seed)
   const books: Books = {

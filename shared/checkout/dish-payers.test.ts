@@ -40,14 +40,14 @@ function divided(): State {
 
 test.each<[what: string, goods: ReturnType<typeof dish>[], ways: object]>([
   ['a soup', [dish(1)], { account: 30_000 }],
-  ['what nobody named', [dish(3)], { cash: 45_000 }],
-  ['a beer of two guests', [dish(2)], { account: 10_000, card: 10_000 }],
-  ['all of it', [dish(1), dish(2, 2), dish(3)], { account: 50_000, card: 20_000, cash: 45_000 }],
-])('%s goes back to whoever paid it', (_what, goods, ways) => {
+  ['a dish that no guest named', [dish(3)], { cash: 45_000 }],
+  ['one of two guests’ beers', [dish(2)], { account: 10_000, card: 10_000 }],
+  ['the whole sale', [dish(1), dish(2, 2), dish(3)], { account: 50_000, card: 20_000, cash: 45_000 }],
+])('the refund of %s uses the methods that paid for it', (_what, goods, ways) => {
   expect(refundedMethods(divided(), goods).ways).toEqual(ways)
 })
 
-test('one dish after the other gives each guest their own', () => {
+test('refunds of all dishes one by one return to each guest the amount paid', () => {
   let state = divided()
   const total: Record<string, number> = {}
   for (const goods of [dish(2), dish(1), dish(2), dish(3)]) {
@@ -59,7 +59,7 @@ test('one dish after the other gives each guest their own', () => {
   expect(receivableBalance(state, 'room')).toBe(0)
 })
 
-test('a room can be chosen alone for as much as it was charged, and no more', () => {
+test('a refund to a room alone is possible up to the amount charged to the room', () => {
   const state = divided()
   expect(refundedMethods(state, [dish(3)], 'account').ways).toEqual({ account: 45_000 })
   const isOpen = (goods: ReturnType<typeof dish>[]) =>
@@ -67,7 +67,7 @@ test('a room can be chosen alone for as much as it was charged, and no more', ()
   expect([isOpen([dish(3)]), isOpen([dish(1), dish(3)])]).toEqual([true, false])
 })
 
-test('guests who paid their dishes at the table and left get them back as well', () => {
+test('a dish that a guest paid on the open ticket is refunded by the same method', () => {
   const pay = (methodId: string, lineId: string, amount: number) =>
     command('ticket.pay', { ticketId: 't', methodId, amount, lineShares: [{ lineId, quantity: 1 }] })
   const cash = { ticketId: 't', payments: [{ methodId: 'cash', amount: 65_000 }] }

@@ -50,7 +50,7 @@ describe('refund payments', () => {
       ],
     ],
     [
-      'once for each row of a method',
+      'with one payment for each method',
       [
         ['cash', 30_000],
         ['cash', 30_000],
@@ -62,11 +62,11 @@ describe('refund payments', () => {
         ['card', 20_000],
       ],
     ],
-  ])('follow the sale %s', (_name, paid, quantities, expected) => {
+  ])('use the methods of the sale %s', (_name, paid, quantities, expected) => {
     expect(amounts(refundRows(run(sold(paid), ...quantities.map((quantity) => give(quantity)))))).toEqual(expected)
   })
 
-  it('give a unit left over to the largest remainder', () => {
+  it('give the rupiah left over by rounding to the largest remainder', () => {
     const state = sold(
       [
         ['cash', 1],
@@ -80,7 +80,7 @@ describe('refund payments', () => {
     ])
   })
 
-  it('bring the surcharge back by the method that carried it', () => {
+  it('return a surcharge only by the method that charged it', () => {
     const state = sold([['card', 100_000]])
     const byCard = run(state, give(50), give(50))
     expect(byCard.sales.slice(1).map((row) => row.surcharge)).toEqual([1_000, 1_000])
@@ -88,12 +88,12 @@ describe('refund payments', () => {
     expect(run(state, give(50, { payments: named(['cash', 50_000]) })).sales.at(-1)).not.toHaveProperty('surcharge')
   })
 
-  it('bring back the coins that cash rounding took', () => {
+  it('return the amount that cash rounding added', () => {
     const state = sold([['cash', 12_400]], { quantity: 1, price: 12_350, cashRounding: 100 })
     expect(refundRows(run(state, give(1)))).toMatchObject([{ amount: 12_350, rounding: 50 }])
   })
 
-  it('never give back more than was taken, nor less than nothing', () => {
+  it('never return more than was paid, nor a negative amount', () => {
     const moved = (taken: number, quantity: number, refunds: Array<Record<string, number>>) => {
       let state = sold([['cash', taken]], { quantity, price: 50, cashRounding: 1_000 })
       return refunds.map((by) => {
@@ -109,13 +109,13 @@ describe('refund payments', () => {
 
   it.each<[string, Paid[], object, string]>([
     [
-      'a unit short',
+      'below the total',
       [['cash', 100_000]],
       { payments: named(['cash', 9_999]) },
       'refund payments must total exactly 10000',
     ],
     [
-      'to a QRIS code',
+      'by QRIS',
       [['cash', 100_000]],
       { payments: named(['qris', 10_000]) },
       'data.payments[0].methodId "qris" is a QRIS',
@@ -142,16 +142,16 @@ describe('refund payments', () => {
       'UNKNOWN_PAYMENT_METHOD: data.payments[0]',
     ],
     [
-      'on a new card without its code',
+      'to a new card without its code',
       [['cash', 100_000]],
       { payments: [{ methodId: 'value:prepaid', amount: 10_000, issue: true }] },
       'data.payments[0].issue: a new card is a prepaid refund with its code',
     ],
-  ])('refuse money back %s', (_name, paid, data, detail) => {
+  ])('are refused %s', (_name, paid, data, detail) => {
     expect(refusal(() => refundRows(run(sold(paid), give(10, data))))).toContain(detail)
   })
 
-  it('name the attempt that returns integrated money', () => {
+  it('need an attempt id if a payment provider took the money', () => {
     const start = sold([['cash', 100_000]])
     const payments = [{ methodId: 'online', name: 'Online', type: 'card', amount: 100_000 }]
     const state = { ...start, sales: start.sales.map((row) => ({ ...row, payments })) }
@@ -163,8 +163,8 @@ describe('refund payments', () => {
   })
 })
 
-describe('admitting a refund', () => {
-  it('stops one that would return money by QRIS, which the engine still replays', () => {
+describe('the check of a new refund', () => {
+  it('refuses money back by QRIS, which stored commands may still contain', () => {
     const state = sold([
       ['cash', 40_000],
       ['qris', 60_000],

@@ -37,8 +37,8 @@ function cafe(more: Partial<State> = {}): State {
   })
 }
 
-describe('giving a sale back', () => {
-  it('adds up to the sale exactly, however many steps it takes', () => {
+describe('refunding a sale', () => {
+  it('in three steps adds up to the sale exactly', () => {
     const discount = { type: 'fixed' as const, value: 2_000, name: 'Regular' }
     const before = run(cafe(), sell([{ itemId: 'coffee', quantity: 3, discount }], { customerId: 'budi' }))
     const sale = before.sales[0] as SaleRow
@@ -67,7 +67,7 @@ describe('giving a sale back', () => {
     expect(refundStatus(after, 's1')).toMatchObject({ status: 'refunded', remainingTotal: 0 })
   })
 
-  it('stores a refund line with the keys that apply, in their order', () => {
+  it('stores only the fields that apply, in a fixed order', () => {
     const after = run(
       cafe(),
       sell([{ itemId: 'mug', quantity: 2, discount: { type: 'fixed', value: 500, name: 'Chipped' } }]),
@@ -103,20 +103,20 @@ describe('giving a sale back', () => {
   it.each([
     ['more than was sold', [line(2), line(1, 2)], {}, 'data.lines[1]: 2 + 1 already refunded exceeds the 2 sold'],
     ['half a cup', [line(1, 0.5)], {}, 'INVALID_QUANTITY'],
-    ['a line twice', [line(2), line(2)], {}, 'DUPLICATE_LINE: data.lines[1] targets line 2 twice'],
-    ['an item sold on two lines', [{ itemId: 'mug', quantity: 1 }], {}, 'AMBIGUOUS_LINE'],
+    ['the same line twice', [line(2), line(2)], {}, 'DUPLICATE_LINE: data.lines[1] targets line 2 twice'],
+    ['an item without a line id if it was sold on two lines', [{ itemId: 'mug', quantity: 1 }], {}, 'AMBIGUOUS_LINE'],
     ['a line of another sale', [line(9)], {}, 'UNKNOWN_LINE: data.lines[0].lineId "9" is not on sale "s1"'],
-    ['nothing by name', [{ quantity: 1 }], {}, 'INVALID_REFUND_LINE: data.lines[0] needs lineId or itemId'],
-    ['a refund', [line(1)], { saleId: 'r1' }, 'NOT_REFUNDABLE: data.saleId: "r1" is a refund, not a sale'],
-    ['under a taken id', [line(1)], { id: 's1' }, 'SALE_EXISTS'],
-    ['for a reason of voids', [line(1)], { reasonId: 'void-long-wait' }, 'INVALID_REASON'],
-    ['for a longer text than the list has', [line(1)], { reasonId: 'gone', reason: 'x'.repeat(121) }, 'INVALID_STRING'],
     [
-      'as a void, after a refund',
-      [line(1)],
-      { void: true },
-      'VOID_NOT_ALLOWED: this sale was already refunded in part',
+      'a line without lineId or itemId',
+      [{ quantity: 1 }],
+      {},
+      'INVALID_REFUND_LINE: data.lines[0] needs lineId or itemId',
     ],
+    ['the id of a refund', [line(1)], { saleId: 'r1' }, 'NOT_REFUNDABLE: data.saleId: "r1" is a refund, not a sale'],
+    ['an id that is taken', [line(1)], { id: 's1' }, 'SALE_EXISTS'],
+    ['a reason for voids', [line(1)], { reasonId: 'void-long-wait' }, 'INVALID_REASON'],
+    ['a reason of over 120 characters', [line(1)], { reasonId: 'gone', reason: 'x'.repeat(121) }, 'INVALID_STRING'],
+    ['a void after a refund', [line(1)], { void: true }, 'VOID_NOT_ALLOWED: this sale was already refunded in part'],
   ])('refuses %s', (_name, lines, data, detail) => {
     expect(refusal(() => run(sold(), give(lines, data)).sales.length)).toContain(detail)
   })
@@ -127,7 +127,7 @@ describe('giving a sale back', () => {
     expect(run(spent, give([line(1, 3)])).customers[0]?.points).toBe(0)
   })
 
-  it('shows what a refund would give back and writes nothing', () => {
+  it('gives the same amounts as its preview', () => {
     const state = sold()
     const data = { saleId: 's1', lines: [line(1), line(2)] }
     const preview = refundPreview(state, data)
@@ -136,15 +136,15 @@ describe('giving a sale back', () => {
   })
 })
 
-describe('putting the goods back', () => {
-  it('counts ingredients that are no longer tracked, and leaves them so', () => {
+describe('restocking refunded goods', () => {
+  it('returns ingredients whose stock is no longer tracked', () => {
     const state = run(cafe(), sell([{ itemId: 'coffee', quantity: 3 }]))
     const untracked = { ...state, items: state.items.map((row) => ({ ...row, trackStock: false })) }
     const after = run(untracked, give([line(1, 3)]))
     expect([stockOf(after, 'beans'), after.items[1]?.trackStock]).toEqual([10, false])
   })
 
-  it('leaves out only an ingredient that got variants since', () => {
+  it('leaves out an ingredient that got variants after the sale', () => {
     const syrup = { id: 'syrup', name: 'Syrup', price: 0, ingredient: { itemId: 'syrup', quantity: 1 } }
     const start = cafe({
       items: [tracked('syrup', 10), tracked('mug', 10), tracked('milk', 10, { modifierGroupIds: ['extras'] })],
@@ -169,7 +169,7 @@ describe('putting the goods back', () => {
     expect([stockOf(after, 'syrup'), stockOf(after, 'milk'), stockOf(after, 'mug')]).toEqual([{ vanilla: 4 }, 10, 10])
   })
 
-  it('takes back what was sold before its item had variants, unless each is counted by itself', () => {
+  it('returns an item that got variants after the sale, unless each variant is counted', () => {
     const state = run(cafe({ items: [tracked('mug', 10)] }), sell([{ itemId: 'mug', quantity: 2 }]))
     const variants = [{ id: 'blue', name: 'Blue', price: 1_000 }]
     const since = (stock: Item['stockByStore']) => ({
@@ -180,7 +180,7 @@ describe('putting the goods back', () => {
     expect(stockOf(run(since({ main: { blue: 8 } }), give([line(1, 2)])), 'mug')).toEqual({ blue: 8 })
   })
 
-  it('brings goods back at the cost they were sold at, in base units', () => {
+  it('returns goods in base units, at the cost that they were sold at', () => {
     const units = [{ id: 'box', name: 'Box', factor: 12, sellable: true, price: 10_000 }]
     const start = cafe({
       items: [tracked('mug', 24, { cost: 500, units })],
@@ -198,7 +198,7 @@ describe('voids', () => {
   const undo = (state: State, at = NOON, lines = [line(1, 2)]) =>
     refusal(() => run(state, give(lines, { void: true }, { at })).sales.at(-1)?.shiftId)
 
-  it('leave through the shift that took the sale, while it is open', () => {
+  it('are booked in the shift of their sale, and refused after it was closed', () => {
     const state = taken({ shifts: [shift] })
     const shifts = [{ ...shift, id: 'evening' }, shift]
     expect(undo({ ...state, shifts })).toBe('passed: "morning"')
@@ -207,15 +207,15 @@ describe('voids', () => {
     )
   })
 
-  it('take the whole sale or nothing', () => {
+  it('are refused for a part of a sale', () => {
     expect(undo(taken(), NOON, [line(1)])).toContain('VOID_NOT_FULL')
   })
 
   it.each([
-    ['half an hour later', 'Asia/Makassar', '2026-03-02T15:59:00.000Z', 'passed: null'],
-    ['after midnight', 'Asia/Makassar', '2026-03-02T16:10:00.000Z', 'VOID_SHIFT_CLOSED: only a sale of today'],
-    ['in a zone that does not exist', 'Asia/Atlantis', '2026-03-02T16:10:00.000Z', 'INVALID_TIMEZONE'],
-  ])('without a shift: %s', (_name, timeZone, at, result) => {
+    ['allowed on the same day', 'Asia/Makassar', '2026-03-02T15:59:00.000Z', 'passed: null'],
+    ['refused after midnight', 'Asia/Makassar', '2026-03-02T16:10:00.000Z', 'VOID_SHIFT_CLOSED: only a sale of today'],
+    ['refused in an unknown time zone', 'Asia/Atlantis', '2026-03-02T16:10:00.000Z', 'INVALID_TIMEZONE'],
+  ])('of a sale without a shift are %s', (_name, timeZone, at, result) => {
     const settings = { ...shop().settings, timeZone }
     expect(undo(taken({ settings }, '2026-03-02T15:30:00.000Z'), at)).toContain(result)
   })

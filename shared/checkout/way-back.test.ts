@@ -71,51 +71,56 @@ function refundAsPlanned(state: State, quantity: number | null, way = AS_PAID, i
   return { after, ways: Object.fromEntries(ways(plan.rows)) as Paid }
 }
 
-describe('what goes back', () => {
+describe('a planned refund', () => {
   it.each<[string, unknown[], number | null, Paid]>([
-    ['the way it came', [sell({ card: 60_000, cash: 40_000 })], null, { card: 61_200, cash: 40_000 }],
-    ['off a bill that is still owed', [sell({ room: 45_000 })], null, { room: 45_000 }],
-    ['in money once it was paid', [sell({ room: 45_000 }), settle(45_000)], null, { cash: 45_000 }],
-    ['in money as far as it was paid', [sell({ room: 45_000 }), settle(20_000)], null, { room: 25_000, cash: 20_000 }],
+    ['by the methods of the sale', [sell({ card: 60_000, cash: 40_000 })], null, { card: 61_200, cash: 40_000 }],
+    ['to an account that still owes it', [sell({ room: 45_000 })], null, { room: 45_000 }],
+    ['in cash if the account has paid', [sell({ room: 45_000 }), settle(45_000)], null, { cash: 45_000 }],
     [
-      'off a bill that owes more than that for something else',
+      'in cash as far as the account has paid',
+      [sell({ room: 45_000 }), settle(20_000)],
+      null,
+      { room: 25_000, cash: 20_000 },
+    ],
+    [
+      'to the account if it owes more for other sales',
       [sell({ room: 45_000 }), sell({ room: 350_000 }, 'night'), settle(100_000)],
       45,
       { room: 45_000 },
     ],
-    ['off the bill that somebody else took over', [sell({ room: 45_000 }), moveToBudi], null, { room: 45_000 }],
+    ['to the account that took over the debt', [sell({ room: 45_000 }), moveToBudi], null, { room: 45_000 }],
     [
-      'to the balance that paid a part',
+      'to the prepaid balance that paid a part',
       [recharge, sell({ 'value:prepaid': 100_000, cash: 50_000 })],
       null,
       { 'value:prepaid': 100_000, cash: 50_000 },
     ],
     [
-      'to the balance, and in cash what QRIS took',
+      'to the prepaid balance, and in cash for the part paid by QRIS',
       [recharge, sell({ 'value:prepaid': 100_000, qris: 50_000 })],
       75,
       { 'value:prepaid': 50_000, cash: 25_000 },
     ],
-    ['in the coins that there are', [sell({ card: 10_000, cash: 10_000 })], 1, { card: 510, cash: 500 }],
+    ['in cash amounts that coins can pay', [sell({ card: 10_000, cash: 10_000 })], 1, { card: 510, cash: 500 }],
     [
-      'with a tip that was added later, whole',
+      'with a tip that was added later',
       [sell({ card: 30_000, cash: 210_000 }), command('sale.tip', { saleId: 's', methodId: 'qris', amount: 1_250 })],
       null,
       { card: 31_850, cash: 210_000 },
     ],
-  ])('%s', (_name, before, quantity, expected) => {
+  ])('returns the money %s', (_name, before, quantity, expected) => {
     expect(refundAsPlanned(run(house(), ...before), quantity).ways).toEqual(expected)
   })
 
   it.each<[unknown[], Paid]>([
     [[sell({ card: 20_000, cash: 6_000 })], { card: 6_324, cash: 1_800 }],
     [[recharge, sell({ 'value:prepaid': 20_000, cash: 6_000 })], { 'value:prepaid': 6_200, cash: 1_800 }],
-  ])('in coins also where the shop rounds nothing', (before, expected) => {
+  ])('returns cash in whole coins even if the shop doesn’t round: $1', (before, expected) => {
     const exact = house({ stores: [{ id: 'main', name: 'Main' }] as State['stores'] })
     expect(refundAsPlanned(run(exact, ...before), 8).ways).toEqual(expected)
   })
 
-  it('to each of two deposits what it had paid, and the coins of the rest in cash', () => {
+  it('returns to each of two deposits the amount that it paid', () => {
     const paidAhead = ['d', 'e'].map((id) =>
       command('deposit.take', { id, customerId: 'budi', amount: 20_000, payments: payments({ cash: 20_000 }) }),
     )
@@ -130,7 +135,7 @@ describe('what goes back', () => {
     expect(after.sales.at(-1)?.payments.map(({ amount }) => amount)).toEqual([20_000, 467, 5_533])
   })
 
-  it('in money where its order is closed and no deposit could pay it any more', () => {
+  it('returns a deposit in cash if its order is closed', () => {
     const cake = { itemId: 'cake', quantity: 1 }
     const deposit = { id: 'd', amount: 40_000, payments: payments({ card: 40_000 }) }
     const order = {
@@ -150,7 +155,7 @@ describe('what goes back', () => {
   })
 })
 
-describe('an order that came by a platform', () => {
+describe('the refund of a platform order', () => {
   const orderTypes = [{ id: 'app', name: 'App', kind: 'platform' as const, settlementCustomerId: 'budi' }]
   const app = (more = {}) => ({
     orderTypeId: 'app',
@@ -160,23 +165,23 @@ describe('an order that came by a platform', () => {
   const settled = (accountId: string) =>
     command('account.settle', { accountId, amount: 45_000, payments: payments({ cash: 45_000 }) })
 
-  it('goes off its next payout, and never touches the drawer', () => {
+  it('is subtracted from the platform’s next payout', () => {
     const paid = run(house({ orderTypes }), sell({ room: 45_000 }, 's', app()), settled('cust:budi'))
     const { after, ways } = refundAsPlanned(paid, 25)
     expect(ways).toEqual({ room: 25_000 })
     expect(receivableBalance(after, 'cust:budi')).toBe(-25_000)
   })
 
-  it('goes back in money where a guest had it on the bill of a room, and has paid that', () => {
+  it('is paid in cash if a guest charged the order to a room and has paid the room’s bill', () => {
     const sale = sell({ room: 45_000 }, 's', app({ accountId: 'villa' }))
     expect(refundAsPlanned(run(house({ orderTypes }), sale, settled('villa')), 25).ways).toEqual({ cash: 25_000 })
   })
 })
 
-describe('two refunds of one bill', () => {
+describe('two refunds of one sale', () => {
   it.each<[string, unknown[], [Paid, Paid]]>([
     [
-      'QRIS and a room',
+      'QRIS and room charge',
       [sell({ qris: 450_000, room: 450_000 })],
       [
         { cash: 175_000, room: 175_000 },
@@ -184,7 +189,7 @@ describe('two refunds of one bill', () => {
       ],
     ],
     [
-      'QRIS and a card',
+      'QRIS and card',
       [sell({ qris: 450_000, card: 450_000 })],
       [
         { cash: 175_000, card: 178_500 },
@@ -192,19 +197,19 @@ describe('two refunds of one bill', () => {
       ],
     ],
     [
-      'QRIS and a room that was paid',
+      'QRIS and settled room charge',
       [sell({ qris: 450_000, room: 450_000 }), settle(450_000)],
       [{ cash: 350_000 }, { cash: 550_000 }],
     ],
     [
-      'little cash, QRIS and a room',
+      'QRIS, room charge and little cash',
       [sell({ qris: 800_000, room: 90_000, cash: 10_000 })],
       [
         { cash: 315_000, room: 35_000 },
         { cash: 495_000, room: 55_000 },
       ],
     ],
-  ])('give back %s in proportion, and leave nothing', (_name, before, ways) => {
+  ])('return payments by %s in proportion', (_name, before, ways) => {
     const state = run(house(), ...before)
     const first = refundAsPlanned(state, 350)
     const second = refundAsPlanned(first.after, 550)
@@ -212,13 +217,13 @@ describe('two refunds of one bill', () => {
     expect(receivableBalance(second.after, 'villa')).toBe(0)
   })
 
-  it('take a debt off its account once somebody wanted all of the first in cash', () => {
+  it('clear the account’s debt with the second if the first was all in cash', () => {
     const { after } = refundAsPlanned(run(house(), sell({ card: 100_000, room: 100_000 })), 100, 'cash')
     expect(refundAsPlanned(after, 100).ways).toEqual({ room: 100_000 })
   })
 })
 
-describe('of a debt that was written off, no money goes back for what nobody had paid', () => {
+describe('the refund of a written-off debt', () => {
   const sacks = sell({ room: 300_000 })
   const payment = settle(100_000)
   const mistaken = command('account.unsettle', { saleId: payment.id, reason: 'Typed twice' })
@@ -231,10 +236,10 @@ describe('of a debt that was written off, no money goes back for what nobody had
   const lostOf = (state: State) => sum(state.valueEntries ?? [], (row) => (row.kind === 'writeoff' ? -row.amount : 0))
 
   it.each<[string, unknown[], Array<[quantity: number, ways: Paid]>, owed: number, lost: number]>([
-    ['while the rest stays', [sacks, payment, writeOff(200_000)], [[200, { room: 200_000 }]], 0, 0],
-    ['when all comes back', [sacks, payment, writeOff(200_000)], [[300, { room: 200_000, cash: 100_000 }]], 0, 0],
+    ['if some goods are returned', [sacks, payment, writeOff(200_000)], [[200, { room: 200_000 }]], 0, 0],
+    ['if all goods are returned', [sacks, payment, writeOff(200_000)], [[300, { room: 200_000, cash: 100_000 }]], 0, 0],
     [
-      'piece by piece',
+      'if the goods are returned in three parts',
       [sacks, payment, writeOff(200_000)],
       [
         [100, { room: 100_000 }],
@@ -245,51 +250,57 @@ describe('of a debt that was written off, no money goes back for what nobody had
       0,
     ],
     [
-      'but for more than stays',
+      'if the refund exceeds the write-off',
       [sacks, settle(250_000), writeOff(50_000)],
       [[100, { room: 50_000, cash: 50_000 }]],
       0,
       0,
     ],
-    ['once it was paid later', [sacks, writeOff(200_000), payment], [[200, { room: 200_000 }]], 0, 0],
-    ['once that was taken back', [sacks, payment, writeOff(200_000), mistaken], [[200, { room: 200_000 }]], 0, 100_000],
+    ['if the account paid after the write-off', [sacks, writeOff(200_000), payment], [[200, { room: 200_000 }]], 0, 0],
     [
-      'before the loss, where some is owed',
-      [sacks, payment, writeOff(100_000)],
-      [[100, { room: 100_000 }]],
+      'if the account’s payment was cancelled',
+      [sacks, payment, writeOff(200_000), mistaken],
+      [[200, { room: 200_000 }]],
       0,
       100_000,
     ],
+    ['if a part is still owed', [sacks, payment, writeOff(100_000)], [[100, { room: 100_000 }]], 0, 100_000],
     [
-      'and another bill stays as it is',
+      'if the account has a newer bill',
       [sacks, payment, writeOff(200_000), sell({ room: 50_000 }, 'night')],
       [[200, { room: 200_000 }]],
       50_000,
       0,
     ],
     [
-      'with another bill',
+      'if another bill was written off with it',
       [sacks, sell({ room: 100_000 }, 'night'), writeOff(400_000)],
       [[300, { room: 300_000 }]],
       0,
       100_000,
     ],
     [
-      'on the bill of somebody else',
+      'if another account had taken over the debt',
       [sacks, payment, moveToBudi, writeOff(200_000, 'cust:budi')],
       [[200, { room: 200_000 }]],
       0,
       0,
     ],
-    ['beside cash', [sell({ cash: 100_000, room: 200_000 }), writeOff(200_000)], [[200, { room: 200_000 }]], 0, 0],
     [
-      'beside a deposit',
+      'if a part of the sale was paid in cash',
+      [sell({ cash: 100_000, room: 200_000 }), writeOff(200_000)],
+      [[200, { room: 200_000 }]],
+      0,
+      0,
+    ],
+    [
+      'if a part of the sale was paid by deposit',
       [deposit, sell({ 'value:deposit': 100_000, room: 200_000 }), writeOff(200_000)],
       [[200, { room: 200_000 }]],
       0,
       0,
     ],
-  ])('%s', (_name, before, steps, owed, lost) => {
+  ])('pays out only received money %s', (_name, before, steps, owed, lost) => {
     let state = run(house(), ...before)
     for (const [quantity, ways] of steps) {
       const back = refundAsPlanned(state, quantity)
@@ -300,13 +311,13 @@ describe('of a debt that was written off, no money goes back for what nobody had
     expect([...balances, lostOf(state)]).toEqual([owed, 0, lost])
   })
 
-  it('whichever way somebody asks for', () => {
+  it('is refused if it is requested in cash', () => {
     const state = run(house(), sacks, payment, writeOff(200_000))
     expect(refusal(() => refundAsPlanned(state, 200, 'cash'))).toContain('REFUND_PAYMENT_MISMATCH')
   })
 })
 
-it('a bill that took over a part of the other comes back once', () => {
+it('a debt that moved between two accounts of one sale is refunded once', () => {
   const room = (accountId: string) => ({ methodId: 'room', amount: 100_000, accountId })
   const state = run(
     house(),
@@ -320,14 +331,14 @@ it('a bill that took over a part of the other comes back once', () => {
   expect(['villa', 'next'].map((id) => receivableBalance(after, id))).toEqual([0, 0])
 })
 
-it('a charge that was paid since keeps its payment', () => {
+it('a charge on account can’t be corrected to another method after the account has paid', () => {
   const repay = command('sale.repay', { saleId: 's', payments: payments({ cash: 45_000 }), reason: 'Wrong button' })
   const paid = run(house(), sell({ room: 45_000 }), sell({ room: 350_000 }, 'night'), settle(45_000))
   expect(refusal(() => run(paid, repay))).toContain('REPAY_NOT_ALLOWED')
   expect(run(house(), sell({ room: 45_000 }), repay).paymentCorrections).toHaveLength(1)
 })
 
-it('an evening of everything leaves the drawer as the screens told, and a villa that can be closed', () => {
+it('drawer and account balance are right after random sales, refunds, corrections and write-offs', () => {
   for (let seed = 1; seed <= 40; seed++) {
     const draw = dice(seed)
     let state = run(house(), recharge)

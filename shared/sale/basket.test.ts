@@ -15,7 +15,7 @@ function price(state: State, lines: BasketLine[], more: Partial<SalePayload> = {
 const HAPPY_HOUR: Promotion = { id: 'happy', name: 'Happy hour', type: 'percent', value: 10, itemIds: ['coffee'] }
 
 describe('a priced basket', () => {
-  it('keeps the keys of a plain sale, in their order', () => {
+  it('has the fields of a plain sale in a fixed order', () => {
     const basket = price(shop(), [line('coffee', { quantity: 2, modifierIds: [] })])
     expect(JSON.stringify(basket)).toBe(
       JSON.stringify({
@@ -79,7 +79,7 @@ describe('a priced basket', () => {
     )
   })
 
-  it('adds what applies in its place, and prices the same twice', () => {
+  it('adds fields for units, promotions and order types in a fixed order', () => {
     const state = shop({
       promotions: [{ ...HAPPY_HOUR, itemIds: ['beer'] }],
       orderTypes: [{ id: 'box', name: 'Boxed', kind: 'takeaway', commission: { percent: 20, fixed: 1_000 } }],
@@ -125,24 +125,24 @@ describe('a priced basket', () => {
     )
   })
 
-  it('spreads the ticket discount over what is left of the lines', () => {
+  it('spreads the ticket discount over its lines to the last rupiah', () => {
     const state = shop({ items: [item('sweet', 333)] })
     const basket = price(state, [line('sweet'), line('sweet'), line('sweet')], { discount: 10 })
     expect(basket.lines.map(({ ticketDiscount }) => ticketDiscount)).toEqual([3, 3, 4])
     expect(basket).toMatchObject({ ticketDiscount: 10, discount: 10, total: 989 })
   })
 
-  it('rounds a weighed line', () => {
+  it('rounds the price of a weighed item to whole rupiah', () => {
     const state = shop({ items: [item('beef', 12_345, { soldByWeight: true })] })
     expect(price(state, [line('beef', { quantity: 0.333 })])).toMatchObject({ subtotal: 4_111, itemCount: 0.333 })
   })
 
   it.each<[string, Partial<BasketLine>, number]>([
     ['a plain line', {}, 2_500],
-    ['a manual discount of 0', { discount: { type: 'percent', value: 0 } }, 2_500],
-    ['a manual discount', { discount: 1_000 }, 1_000],
-    ['a negotiated price', { negotiatedPrice: 24_000 }, 0],
-  ])('gives promotions to %s or not', (_which, more, discount) => {
+    ['a line with a manual discount of 0', { discount: { type: 'percent', value: 0 } }, 2_500],
+    ['no line with a manual discount', { discount: 1_000 }, 1_000],
+    ['no line with a negotiated price', { negotiatedPrice: 24_000 }, 0],
+  ])('applies a promotion to %s', (_which, more, discount) => {
     const state = shop({
       promotions: [HAPPY_HOUR],
       items: [item('coffee', 25_000, { negotiable: { maxPercent: 10 } })],
@@ -150,7 +150,7 @@ describe('a priced basket', () => {
     expect(price(state, [line('coffee', more)]).lineDiscount).toBe(discount)
   })
 
-  it('follows the clock at which it was priced before that of the caller', () => {
+  it('uses the promotions of the time when it was priced', () => {
     const state = shop({ promotions: [{ ...HAPPY_HOUR, startDate: '2026-03-02', endDate: '2026-03-02' }] })
     const later = '2026-03-09T04:00:00.000Z'
     expect(price(state, [line('coffee')], {}, later).lineDiscount).toBe(0)
@@ -185,7 +185,7 @@ describe('a priced basket', () => {
     })
   })
 
-  it('prices a set menu as one line, and shares it over its parts', () => {
+  it('has one line for a set menu, and splits its price over the dishes', () => {
     const choices = [{ itemId: 'coffee', supplement: 0, isDefault: true as const }]
     const steps = [
       { id: 'drink', name: 'Drink', min: 1, max: 1, choices },
@@ -205,7 +205,7 @@ describe('a priced basket', () => {
     expect(sold?.menu?.parts.map(({ net }) => net)).toEqual([20_000, 20_000])
   })
 
-  it('tries the list of the order type first, and keeps it from other sales', () => {
+  it('uses the price list of its order type before others', () => {
     const lists = [
       { id: 'all', name: 'All', entries: [{ itemId: 'coffee', price: 24_000 }] },
       {
@@ -228,7 +228,7 @@ describe('a priced basket', () => {
     )
   })
 
-  it('sells an item that a list hides in no unit, but in a set menu, which is an item of its own', () => {
+  it('refuses an item that its price list hides, except as part of a set menu', () => {
     const crate = {
       id: 'crate',
       name: 'Crate',
@@ -280,13 +280,13 @@ describe('a priced basket', () => {
   })
 })
 
-describe('points', () => {
+describe('loyalty points', () => {
   const state = shop({
     settings: { ...shop().settings, loyaltyRate: 1, pointsValue: 1_000 },
     customers: [{ id: 'budi', name: 'Budi', points: 10 }],
     items: [item('soto', 25_999)],
   })
-  it('are earned on the total, by a customer', () => {
+  it('are earned on the total if the sale has a customer', () => {
     expect(price(state, [line('soto')], { customerId: 'budi' }).loyaltyEarned).toBe(259)
     expect(price(state, [line('soto')]).loyaltyEarned).toBe(0)
     // 11,000 × 0.7 is a little under 7,700 in binary fractions.
@@ -306,7 +306,7 @@ describe('points', () => {
     expect(refusal(() => price(state, [line('soto')], { customerId: 'budi', ...more }))).toBe(expected)
   })
 
-  it('are taken when the ticket discount covers them', () => {
+  it('can be redeemed if the ticket discount covers them', () => {
     const more = { customerId: 'budi', redeemedPoints: 10, discount: 10_000 }
     expect(price(state, [line('soto')], more)).toMatchObject({ redeemedPoints: 10, total: 15_999 })
   })
@@ -374,7 +374,7 @@ describe('a basket that cannot be sold', () => {
       [line('coffee', { quantity: 0.5 })],
       {},
     ],
-  ])('%s', (expected, lines, more) => {
+  ])('is refused with %s', (expected, lines, more) => {
     expect(refusal(() => computeBasket(state, { lines, ...more }, { at: NOON }))).toBe(expected)
   })
 })

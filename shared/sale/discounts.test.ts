@@ -59,7 +59,7 @@ describe('a discount', () => {
   })
 })
 
-it('reads the fiscal class of a sold line from the order tax it paid, else from its item or category', () => {
+it('the tax class of a sold line is that of its order tax, else of its item or category', () => {
   const sold = shop({
     categories: [{ id: 'rooms', name: 'Rooms', taxClass: 'hotel' }],
     taxes: [

@@ -51,7 +51,7 @@ test('an ordered line is picked up at its old price, with the taxes and costs of
 })
 
 test.each<Partial<BasketLine>>([{ quantity: 1 }, { modifierIds: [] }, { discount: 1 }, { price: 1 }])(
-  'it is not picked up with %j',
+  'an ordered line can’t be changed when it is picked up: %j',
   (more) => {
     expect(refusal(() => pickUp(more))).toBe(
       'ENGAGEMENT_LINES_LOCKED: data.lines[0]: the line of the engagement is picked up as it was ordered',

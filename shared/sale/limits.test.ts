@@ -38,18 +38,30 @@ const limitsBeside = (state: State, ...basket: BasketLine[]) =>
   sellingLimits(state, { storeId: 'main', at: NOON, catalogue: state, basket, ordered: [] })
 
 test.each<[string, State, BasketLine, BasketLine[], unknown[]]>([
-  ['stock of a dish in a set', cafe(), set('soup'), [{ itemId: 'beer', quantity: 2 }], ['stock', 'beer', 1]],
-  ['stock that a set took', cafe(), { itemId: 'beer', quantity: 1 }, [set('soup', 3)], ['stock', 'beer', 0]],
-  ['hours of a dish in a set', cafe(), set('rice'), [{ itemId: 'beer', quantity: 1 }], ['stock', 'beer', 2]],
-  ['an option', cafe(), { itemId: 'coffee', quantity: 1, modifierIds: ['oat'] }, [], ['stock', 'oats', 2.5]],
-  ['portions', cafe(portions(4)), { itemId: 'soup', quantity: 1 }, [set('soup')], ['portions', 'soup', 3]],
-  ['a pause', cafe(pause), { itemId: 'soup', quantity: 1 }, [], ['paused', 'soup', 0]],
-])('how many more: %s', (_name, state, line, basket, expected) => {
+  ['the stock of a dish in its set menu', cafe(), set('soup'), [{ itemId: 'beer', quantity: 2 }], ['stock', 'beer', 1]],
+  ['the stock that a set menu left', cafe(), { itemId: 'beer', quantity: 1 }, [set('soup', 3)], ['stock', 'beer', 0]],
+  [
+    'the stock of a drink in a set menu whose other dish is out of hours',
+    cafe(),
+    set('rice'),
+    [{ itemId: 'beer', quantity: 1 }],
+    ['stock', 'beer', 2],
+  ],
+  [
+    'the stock of an option’s ingredient',
+    cafe(),
+    { itemId: 'coffee', quantity: 1, modifierIds: ['oat'] },
+    [],
+    ['stock', 'oats', 2.5],
+  ],
+  ['the portions left', cafe(portions(4)), { itemId: 'soup', quantity: 1 }, [set('soup')], ['portions', 'soup', 3]],
+  ['a pause of its item', cafe(pause), { itemId: 'soup', quantity: 1 }, [], ['paused', 'soup', 0]],
+])('a basket line is limited by %s', (_name, state, line, basket, expected) => {
   const [first] = limitsBeside(state, ...basket).line(line)
   expect([first?.reason, first?.item.id, first?.more]).toEqual(expected)
 })
 
-test('a set is lit while each of its steps has something to choose', () => {
+test('a set menu can be sold while each of its steps has a dish to choose', () => {
   const stops = (state: State, ...basket: BasketLine[]) => {
     const menu = state.items.find(({ id }) => id === 'set')
     const limit =
@@ -65,14 +77,14 @@ test('a set is lit while each of its steps has something to choose', () => {
 })
 
 test.each<[string, State, BasketLine[], boolean[]]>([
-  ['as many as there are', cafe(portions(3)), [set('soup', 3)], [false]],
+  ['none if there are enough portions', cafe(portions(3)), [set('soup', 3)], [false]],
   [
-    'more than there are, in two lines',
+    'both if they need too many portions together',
     cafe(portions(3)),
     [set('soup', 3), { itemId: 'soup', quantity: 1 }],
     [true, true],
   ],
-  ['a pause', cafe(pause), [set('soup'), { itemId: 'beer', quantity: 9 }], [true, false]],
-])('what ran out while it lay in the basket: %s', (_name, state, basket, expected) => {
+  ['only the one with a paused dish', cafe(pause), [set('soup'), { itemId: 'beer', quantity: 9 }], [true, false]],
+])('basket lines are marked as run out: %s', (_name, state, basket, expected) => {
   expect(basket.map(limitsBeside(state, ...basket).ranOut)).toEqual(expected)
 })

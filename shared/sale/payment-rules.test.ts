@@ -17,7 +17,7 @@ const HUNDREDS = { step: 100, mode: 'nearest' }
 const cash = (amount: number) => ({ type: 'cash', amount })
 const card = (amount: number) => ({ type: 'card', amount })
 
-test('offers the notes that a customer may hand over', () => {
+test('quick cash amounts are sums that a customer may hand over in notes', () => {
   expect(quickAmounts(344_000)).toEqual([345_000, 350_000, 360_000, 400_000])
   const notes = [344_000, 12_000, 47_500, 150_000, 100_000, 0].map(cashNotes)
   expect(notes).toEqual([[345_000, 350_000, 400_000], [15_000, 50_000, 100_000], [50_000, 100_000], [200_000], [], []])
@@ -33,11 +33,11 @@ describe('cash rounding', () => {
     [100_050, [card(50_000), cash(0)], HUNDREDS, 50],
     [12_345, [card(20_000), cash(0)], HUNDREDS, 0],
     [12_345, [cash(0)], null, 0],
-  ])('%i paid by %j rounds by %i', (total, rows, rounding, rounded) => {
+  ])('on %i paid by %j with the rule %j is %i', (total, rows, rounding, rounded) => {
     expect(paymentTotals({ total, rows, rounding }).rounding).toBe(rounded)
   })
 
-  test('the exact amount of a row is what the others leave', () => {
+  test('applies to the amount left for a cash payment, but not for a card', () => {
     const due = (total: number, rows: Parameters<typeof rowDueAmount>[0]['rows'], index: number) =>
       rowDueAmount({ total, rows, index, rounding: HUNDREDS })
     expect(due(12_345, [cash(0)], 0)).toBe(12_300)
@@ -48,7 +48,7 @@ describe('cash rounding', () => {
   })
 })
 
-test('a single tap takes the money only where nothing is left to choose or to check', () => {
+test('one tap completes a sale only if nothing is left to choose or to check', () => {
   const tap = { enabled: true, rows: 1, trigger: 'exact', type: 'cash', hasCustomer: false } as const
   expect(completesOnTap(tap)).toBe(true)
   expect(completesOnTap({ ...tap, trigger: 'method', type: 'card' })).toBe(true)
@@ -63,7 +63,7 @@ test('a single tap takes the money only where nothing is left to choose or to ch
   expect(refused.filter((change) => completesOnTap({ ...tap, ...change }))).toEqual([])
 })
 
-test('splits a bill without losing a rupiah', () => {
+test('equal shares of a bill add up to its total', () => {
   expect(splitEqual(100_001, 3)).toEqual([33_333, 33_333, 33_335])
   expect(splitEqual(7, 8)).toEqual([0, 0, 0, 0, 0, 0, 0, 7])
   expect(() => splitEqual(10.5, 2)).toThrow('splitEqual: total must be a whole amount')
@@ -84,7 +84,7 @@ test('splits a bill without losing a rupiah', () => {
   ])
 })
 
-test('shares of an open ticket stop at what is due', () => {
+test('payments on an open ticket are cut to the amount due', () => {
   const where = { ticketId: 't1', storeId: 'main', shiftId: null }
   const rows = [
     { methodId: 'edc', ...card(60_000) },
@@ -100,13 +100,13 @@ test('shares of an open ticket stop at what is due', () => {
   ])
 })
 
-test('no guest is owed more than came by a method with a fee', () => {
+test('an amount without its card surcharge is rounded down', () => {
   const edc = { type: 'card', surchargePercent: 2 }
   // 29.925 and its fee of 599 are 30.524.
   expect([26_649, 30_523].map((paid) => withoutSurcharge(edc, paid))).toEqual([26_126, 29_924])
 })
 
-test('an order type says how it is paid', () => {
+test('an order type limits the payment methods, and may require a reference', () => {
   const platform = { kind: 'platform' } as const
   const listed = { kind: 'takeaway', paymentMethodIds: ['qris'], requires: ['externalRef'] } as const
   const type = { ...listed, paymentMethodIds: [...listed.paymentMethodIds], requires: [...listed.requires] }

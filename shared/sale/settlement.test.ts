@@ -41,11 +41,11 @@ describe('settling payments', () => {
     ['a share that would round to nothing', 40, [cash(40)], {}, { rounding: 0, change: 0, due: 0 }],
     ['part of the money', 10_050, [cash(5_000)], {}, { rounding: 50, due: 5_100, paid: 4_950, change: 0 }],
     ['no payment at all', 10_050, undefined, {}, { payments: [], rounding: 0, due: 10_050, paid: 0 }],
-  ] as const)('%s', (_name, due, payments, store, result) => {
+  ] as const)('rounds cash and computes change: %s', (_name, due, payments, store, result) => {
     expect(settle(due, payments, store)).toMatchObject(result)
   })
 
-  it('writes rows whose amounts add up to what was due', () => {
+  it('stores payments that add up to the amount due', () => {
     const { payments } = settle(10_050, [
       transfer(5_000, { reference: 'TRX 1', verified: false, part: { label: ' Ana ' } }),
       cash(6_000, { verified: true }),
@@ -82,7 +82,7 @@ describe('settling payments', () => {
     ['an attempt on a manual method', 100, [cash(100, { attemptId: 'attempt-1' })], 'PAYMENT_ATTEMPT_UNEXPECTED'],
     ['a payment that is no object', 100, [null], 'INVALID_TYPE'],
     ['a part that names nobody', 100, [cash(100, { part: { label: ' ' } })], 'SPLIT_PART_INVALID'],
-  ] as const)('refuses %s', (_name, due, payments, message) => {
+  ] as const)('refuses %s: $3', (_name, due, payments, message) => {
     expect(refusal(() => settle(due, payments))).toContain(message)
   })
 })

@@ -21,12 +21,12 @@ describe('the taxes of an item', () => {
     ],
   })
   it.each([
-    ['its own first, then those of its class by id', ['ppn', 'gone', 'lost'], 'food', 'main', ['ppn', 'bar', 'pb1']],
-    ['one that it names and that targets it once', ['pb1'], 'food', 'main', ['pb1', 'bar']],
-    ['none of another store, even when it names it', ['local', 'ppn'], null, 'main', ['ppn']],
-    ['the one limited to this store', ['local'], null, 'ubud', ['local']],
-    ['its own line taxes alone where its category is exempt', ['pb1', 'ppn'], 'goods', 'main', ['ppn']],
-  ])('are %s', (_rule, taxIds, categoryId, storeId, expected) => {
+    ['its own first, then the taxes of its class', ['ppn', 'gone', 'lost'], 'food', 'main', ['ppn', 'bar', 'pb1']],
+    ['a tax only once if its class has it too', ['pb1'], 'food', 'main', ['pb1', 'bar']],
+    ['no tax of another store, even if the item names it', ['local', 'ppn'], null, 'main', ['ppn']],
+    ['a tax that is limited to its store', ['local'], null, 'ubud', ['local']],
+    ['no order tax if its category is exempt', ['pb1', 'ppn'], 'goods', 'main', ['ppn']],
+  ])('include %s', (_rule, taxIds, categoryId, storeId, expected) => {
     const taxes = resolveTaxes(state, item('soto', 1, { taxIds, categoryId }), storeId)
     expect(taxes.map(({ id }) => id)).toEqual(expected)
   })
@@ -37,6 +37,6 @@ it.each([
   [115_000, [tax('a', 10, { included: true }), tax('b', 5, { included: true })], [10_000, 5_000]],
   [12_345, [tax('ppn', 10)], [1_235]],
   [0, [tax('ppn', 11, { included: true })], [0]],
-])('takes line taxes on %i', (taxable, taxes, amounts) => {
+])('the line taxes on %i are $2', (taxable, taxes, amounts) => {
   expect(lineTaxDetails(taxable, taxes).map(({ amount }) => amount)).toEqual(amounts)
 })

@@ -52,7 +52,7 @@ const state = shop({
   ] as CashMovement[],
 })
 
-test('reads every tip once, each where its money went', () => {
+test('the list of tips has each tip and each refunded tip once, by payment method', () => {
   expect(tipRows(state).map((row) => [row.kind, row.saleId, row.name, row.amount, row.staff[0]?.amount])).toEqual([
     ['sale', 's1', 'cash', 10_000, 10_000],
     ['sale', 's1', 'card', 5_000, 5_000],
@@ -62,7 +62,7 @@ test('reads every tip once, each where its money went', () => {
   expect(tipRows(state, { from: '2026-03-02T04:00:00.000Z', to: '2026-03-03T04:00:00.000Z' })).toHaveLength(3)
 })
 
-test('tells what the drawer and the slips of a shift hold', () => {
+test('the tips of a shift add up by method, by staff member and in the drawer', () => {
   expect([tipCash(state, 'a'), tipCash(state, 'b'), tipMethodAmount(state, 'b', 'card')]).toEqual([
     10_000, -10_000, 2_000,
   ])

@@ -46,7 +46,7 @@ function cafe(more: Partial<State> = {}): State {
   return state
 }
 
-describe('with a payment', () => {
+describe('a tip with a payment', () => {
   const settle = (payment: Partial<PaymentRow>, tip: unknown, { tips = true, store = 'main' } = {}) => {
     const settled = row('cash', 90_000, payment)
     const method = { type: settled.type, name: settled.name }
@@ -54,7 +54,7 @@ describe('with a payment', () => {
     return { taken, tip: settled.tip }
   }
 
-  test('a cash tip comes out of the change, a card tip rides on top', () => {
+  test('is part of the cash handed over, or added to a card payment', () => {
     expect(settle({ tendered: 100_000 }, 10_000)).toEqual({ taken: 10_000, tip: 10_000 })
     expect(settle({ type: 'card' }, 5_000)).toEqual({ taken: 5_000, tip: 5_000 })
     expect(settle({}, 0, { tips: false, store: 'none' })).toEqual({ taken: 0, tip: undefined })
@@ -72,12 +72,12 @@ describe('with a payment', () => {
     [{}, 1, { store: 'none' }, 'TIP_INVALID: p.tip: tips are off in this store'],
     [{ type: 'account' }, 1, {}, 'TIP_ON_ACCOUNT: p.tip: a tip is never charged to an account'],
     [{ type: 'prepaid' }, 1, {}, 'TIP_INVALID: p.tip: a tip is paid in money, not with a deposit or prepaid value'],
-  ])('refuses %j with the tip %j', (payment, tip, options, message) => {
+  ])('is refused for the payment %j, tip %j and options %j', (payment, tip, options, message) => {
     expect(refusal(() => settle(payment, tip, options))).toBe(message)
   })
 })
 
-describe('who gets it', () => {
+describe('the shares of a tip', () => {
   const split = (value: unknown) => parseTipStaff(cafe(), value, 10_000, 's', 'ana')
   const of = (...amounts: Array<number | undefined>) =>
     amounts.map((amount, index) => ({
@@ -85,7 +85,7 @@ describe('who gets it', () => {
       ...(amount !== undefined && { amount }),
     }))
 
-  test('equal parts, the parts given, or the default recipient', () => {
+  test('are equal unless amounts are given, and go to the default recipient if nobody is named', () => {
     expect(split(of(undefined, undefined, undefined)).map((share) => share.amount)).toEqual([3333, 3333, 3334])
     expect(split(of(4000, 0, 6000)).map((share) => share.staffId)).toEqual(['owner', 'budi'])
     expect(split(null)).toEqual([{ staffId: 'ana', amount: 10_000 }])
@@ -98,11 +98,11 @@ describe('who gets it', () => {
     [[...of(undefined), ...of(undefined)], 'TIP_SPLIT_MISMATCH: s[1].staffId: "owner" is named twice'],
     [[{ staffId: 'cici' }], 'TIP_STAFF_UNKNOWN: s[0].staffId references unknown or inactive staff "cici"'],
     [['ana'], 'TIP_STAFF_UNKNOWN: s[0] must be { staffId, amount? }'],
-  ])('refuses %j', (value, message) => {
+  ])('are refused for %j', (value, message) => {
     expect(refusal(() => split(value))).toBe(message)
   })
 
-  test('a sale gives its tip to whoever opened the ticket, and takes none above its total', () => {
+  test('go to the staff member who opened the ticket if nobody is named', () => {
     const state = cafe({ tickets: [{ id: 't1', lines: [], createdBy: 'budi' } as Ticket] })
     const tip = (amount: number, payload: Partial<SalePayload>) =>
       saleTip(
@@ -120,7 +120,7 @@ describe('who gets it', () => {
   })
 })
 
-describe('given back', () => {
+describe('the refund of a tip', () => {
   const tipped = sold({
     payments: [row('card', 60_000, { tip: 10_000 }), row('qris', 40_000, { tip: 3_000 })],
     tip: 13_000,
@@ -129,7 +129,7 @@ describe('given back', () => {
   const giveBack = (rows: PaymentRow[], data: unknown, options = { voided: true, full: true }) =>
     refundTip(cafe({ sales: [tipped] }), tipped, rows, data, options)
 
-  test('the way it came as far as the refund pays that way, the rest on one payment, where no coin rounds it', () => {
+  test('goes to the card that the tip came from, including the part paid by QRIS', () => {
     const rows = [row('cash', 30_000), row('card', 60_000), row('account', 10_000)]
     expect(giveBack(rows, { refundTip: false })).toEqual({
       tip: 13_000,
@@ -138,7 +138,7 @@ describe('given back', () => {
     expect(rows.map((paid) => paid.tip)).toEqual([undefined, 13_000, undefined])
   })
 
-  test('only with a void or on request with the last refund', () => {
+  test('is paid only with a void, or on request with the last refund', () => {
     const partial = { voided: false, full: false }
     expect(giveBack([row('cash', 1)], {}, { voided: false, full: true })).toEqual({})
     expect(giveBack([row('cash', 1)], { refundTip: true }, { voided: false, full: true }).tip).toBe(13_000)
@@ -150,7 +150,7 @@ describe('given back', () => {
   })
 })
 
-describe('afterwards', () => {
+describe('a tip after the sale', () => {
   const tip = (data: Record<string, unknown> = {}, more: Parameters<typeof command>[2] = {}) =>
     command(
       'sale.tip',
@@ -158,7 +158,7 @@ describe('afterwards', () => {
       { actor: 'ana', ...more },
     )
 
-  test('joins the open session of its sale, whose row stays as it is', () => {
+  test('belongs to the open shift of its sale, and leaves the sale unchanged', () => {
     const after = run(cafe(), tip({ note: ' Thanks ' }), tip({ id: 'tip2', staff: [{ staffId: 'budi' }] }))
     expect(after.tips?.[0]).toEqual({
       id: 'tip1',
@@ -181,7 +181,7 @@ describe('afterwards', () => {
     expect(saleTipStaff(after, sale).map((share) => share.staffId)).toEqual(['ana', 'budi'])
   })
 
-  test('goes to who took the order, as one at the till would have', () => {
+  test('goes to the staff member who took the order', () => {
     const lines = [{ itemId: 'coffee', quantity: 1 }]
     const order = command('ticket.lines.add', { id: 't1', name: 'Table 1', lines }, { actor: 'budi' })
     const payments = [{ methodId: 'cash', amount: 25_000 }]
@@ -191,7 +191,7 @@ describe('afterwards', () => {
   })
 
   test.each<[string, Partial<State>, ReturnType<typeof tip>, string]>([
-    ['twice', { tips: [{ id: 'tip1' }] as State['tips'] & object }, tip(), 'TIP_EXISTS'],
+    ['if its id exists already', { tips: [{ id: 'tip1' }] as State['tips'] & object }, tip(), 'TIP_EXISTS'],
     ['on an unknown sale', {}, tip({ saleId: 's9' }), 'UNKNOWN_SALE: data.saleId references unknown sale "s9"'],
     [
       'on an archived sale',
@@ -201,21 +201,21 @@ describe('afterwards', () => {
     ],
     ['on a voided sale', { sales: [sold(), refunded({ void: true })] }, tip(), 'TIP_SALE_VOIDED'],
     [
-      'where tips are off',
+      'in a store without tips',
       { stores: [{ id: 'main', name: 'Main' }] },
       tip(),
       'TIP_INVALID: tips are off in this store',
     ],
     ['by an unknown method', {}, tip({ methodId: 'gold' }), 'UNKNOWN_PAYMENT_METHOD'],
-    ['of nothing', {}, tip({ amount: 0 }), 'TIP_INVALID: data.amount must be above 0'],
+    ['with an amount of 0', {}, tip({ amount: 0 }), 'TIP_INVALID: data.amount must be above 0'],
     [
-      'above the total',
+      'above the total of the sale',
       {},
       tip({ amount: 100_001 }),
       'TIP_TOO_HIGH: the tips of this sale would pass its 100000 total',
     ],
-    ['into another session', {}, tip({ shiftId: 'closed' }), 'SHIFT_STORE_MISMATCH'],
-    ['after the session', { sales: [sold({ shiftId: 'closed' })] }, tip(), 'TIP_WINDOW_CLOSED'],
+    ['for a shift other than that of its sale', {}, tip({ shiftId: 'closed' }), 'SHIFT_STORE_MISMATCH'],
+    ['after the shift of its sale was closed', { sales: [sold({ shiftId: 'closed' })] }, tip(), 'TIP_WINDOW_CLOSED'],
     [
       'on another day',
       { sales: [sold({ shiftId: null })] },
@@ -223,7 +223,7 @@ describe('afterwards', () => {
       'TIP_WINDOW_CLOSED',
     ],
     [
-      'in cash without a session',
+      'in cash without an open shift',
       { sales: [sold({ shiftId: 'closed' })], shifts: [shift('closed', 'closed')] },
       tip({}, { actor: 'owner' }),
       'SHIFT_REQUIRED',
@@ -232,7 +232,7 @@ describe('afterwards', () => {
     expect(refusal(() => run(cafe(more), record))).toContain(message)
   })
 
-  test('a manager adds one later: cash to the open session, a card tip to none if there is none', () => {
+  test('can be added by a manager after the shift of its sale was closed', () => {
     const late = { sales: [sold({ shiftId: 'closed' })] }
     const owner = { actor: 'owner' }
     expect(run(cafe(late), tip({}, owner)).tips?.[0]?.shiftId).toBe('open')
@@ -242,7 +242,7 @@ describe('afterwards', () => {
     expect(run(state, tip({ methodId: 'qris' }, owner)).tips?.[0]?.shiftId).toBeNull()
   })
 
-  test('the day is that of the shop’s own zone, which must exist', () => {
+  test('is accepted until midnight in the shop’s time zone', () => {
     const state = cafe({ sales: [sold({ shiftId: null })], shifts: [] })
     expect(run(state, tip({ methodId: 'qris' }, { at: '2026-03-02T15:59:00.000Z' })).tips).toHaveLength(1)
     const lost = { ...state, settings: { ...state.settings, timeZone: 'Mars/Olympus' } }
@@ -254,6 +254,6 @@ test.each<[number, number[], number[]]>([
   [87_500, [], [2_500, 12_500]],
   [100_000, [], [10_000, 50_000, 100_000]],
   [1, [0, 5000, 2.5, 10_000], [5000, 10_000]],
-])('suggests for %i, with the list %j', (total, list, amounts) => {
+])('suggests tips for a total of %i from the list %j', (total, list, amounts) => {
   expect(tipSuggestions(total, list)).toEqual(amounts)
 })

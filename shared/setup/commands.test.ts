@@ -12,7 +12,7 @@ const remove = (entity: string, id: string) => command('entity.delete', { id }, 
 const importCommand = (entity: string, rows: unknown[]) => command('entity.import', { entity, rows })
 const ids = (rows: ReadonlyArray<{ id: string }> | undefined) => rows?.map((row) => row.id)
 
-test('keeps the time of creation, and gives seeded rows none', () => {
+test('saving a row keeps its time of creation, which default rows don’t have', () => {
   const later = '2026-03-03T04:00:00.000Z'
   const state = run(
     shop(),
@@ -25,7 +25,7 @@ test('keeps the time of creation, and gives seeded rows none', () => {
   expect(cash).not.toHaveProperty('createdAt')
 })
 
-test('the first write of a seeded list stores its seeds', () => {
+test('the first change in a list stores its default rows too', () => {
   const state = run(
     shop(),
     upsert('stations', { id: 'grill', name: 'Grill' }),
@@ -63,21 +63,45 @@ test('an import is written whole or not at all', () => {
 })
 
 test.each<[name: string, record: unknown, detail: string]>([
-  ['a list that commands do not write', upsert('sales', { id: 'x' }), 'UNKNOWN_ENTITY: Unknown writable collection'],
   [
-    'a deletion that names its list in the data',
+    'to write directly to the list of sales',
+    upsert('sales', { id: 'x' }),
+    'UNKNOWN_ENTITY: Unknown writable collection',
+  ],
+  [
+    'to delete a row if the data has an unknown field',
     command('entity.delete', { id: 'tea', entity: 'items' }),
     'UNKNOWN_FIELD: data.entity is not a known field',
   ],
-  ['a row that is not there', remove('items', 'x'), 'DELETE_BLOCKED: unknown items "x"'],
-  ['the last store', remove('stores', 'main'), 'DELETE_BLOCKED: the last store cannot be deleted'],
-  ['the last owner', remove('staff', 'owner'), 'DELETE_BLOCKED: the last active owner cannot be deleted'],
-  ['an ingredient', remove('items', 'beans'), 'DELETE_BLOCKED: a recipe still references this ingredient'],
-  ['goods on the shelf', remove('items', 'mug'), 'DELETE_BLOCKED: the item still has stock (adjust it to zero first)'],
-  ['a category in use', remove('categories', 'hot'), 'DELETE_BLOCKED: items still belong to this category'],
-  ['a seeded role', remove('roles', 'cashier'), 'DELETE_BLOCKED: a seeded role cannot be deleted'],
-  ['a role somebody has in one shop', remove('roles', 'host'), 'DELETE_BLOCKED: staff members still have this role'],
-  ['a seeded order type', remove('orderTypes', 'takeaway'), 'ORDER_TYPE_IN_USE: order type "takeaway" is seeded'],
+  ['to delete an unknown row', remove('items', 'x'), 'DELETE_BLOCKED: unknown items "x"'],
+  ['to delete the last store', remove('stores', 'main'), 'DELETE_BLOCKED: the last store cannot be deleted'],
+  ['to delete the last owner', remove('staff', 'owner'), 'DELETE_BLOCKED: the last active owner cannot be deleted'],
+  [
+    'to delete an ingredient of a recipe',
+    remove('items', 'beans'),
+    'DELETE_BLOCKED: a recipe still references this ingredient',
+  ],
+  [
+    'to delete an item in stock',
+    remove('items', 'mug'),
+    'DELETE_BLOCKED: the item still has stock (adjust it to zero first)',
+  ],
+  [
+    'to delete a category with items',
+    remove('categories', 'hot'),
+    'DELETE_BLOCKED: items still belong to this category',
+  ],
+  ['to delete a default role', remove('roles', 'cashier'), 'DELETE_BLOCKED: a seeded role cannot be deleted'],
+  [
+    'to delete a role that a staff member has in one store',
+    remove('roles', 'host'),
+    'DELETE_BLOCKED: staff members still have this role',
+  ],
+  [
+    'to delete a default order type',
+    remove('orderTypes', 'takeaway'),
+    'ORDER_TYPE_IN_USE: order type "takeaway" is seeded',
+  ],
 ])('refuses %s', (_name, record, detail) => {
   const state = shop({
     roles: [...DEFAULT_ROLES, { ...(DEFAULT_ROLES[0] as Role), id: 'host', name: 'Host', base: 'cashier' }],
@@ -93,9 +117,9 @@ test.each<[name: string, record: unknown, detail: string]>([
 })
 
 test.each([
-  ['today', 0, true],
-  ['days ago, which no till holds any more', 4, false],
-])('a station stays for the dishes that were asked of it %s', (_, days, stays) => {
+  ['can’t be deleted while it has open slips of today', 0, true],
+  ['can be deleted if its open slips are four days old', 4, false],
+])('a station %s', (_, days, stays) => {
   const { at } = remove('stations', 'bar')
   const createdAt = new Date(Date.parse(at) - days * DAY_MS).toISOString()
   const kitchenOrders = [{ id: 'k1', stationId: 'bar', status: 'new', createdAt, lines: [] }] as never
@@ -104,7 +128,7 @@ test.each([
   else expect(ids(deleted())).toEqual(['kitchen'])
 })
 
-test('a category stays while a card that is sold, or that a customer has left, pays for it, or somebody earns on it', () => {
+test('a category can’t be deleted while a punch card or a commission rule refers to it', () => {
   const card = (categoryId: string) => {
     const value = { type: 'units', units: 5, targets: { categoryIds: [categoryId] } }
     return upsert('items', { id: 'card', name: 'Card', price: 200_000, kind: 'value', trackStock: false, value })
@@ -130,12 +154,12 @@ test('a category stays while a card that is sold, or that a customer has left, p
   expect(refusalAfter(card('cuts'), card('hair'), earning(true), earning(false))).toBe('passed: ["hair"]')
 })
 
-test('a shop older than promotions and choice groups can still delete', () => {
+test('an item can be deleted in an old shop without lists of promotions and option groups', () => {
   const { promotions: _promotions, modifierGroups: _groups, ...older } = shop()
   expect(ids(run(older as State, remove('items', 'tea')).items)).toEqual(['coffee'])
 })
 
-test('what guests have on their table stays until they paid, also as a choice in their set menu', () => {
+test('an item or variant can’t be deleted while an open ticket has it, even in a set menu', () => {
   const sizes = ['s', 'l'].map((id) => ({ id, name: id, price: 1 }))
   const line = { id: 'l1', itemId: 'lunch', quantity: 1, choices: [{ stepId: 'drink', itemId: 'tea', variantId: 's' }] }
   const tickets = [{ id: 't1', storeId: 'main', revision: 1, lines: [line] }] as State['tickets']
@@ -146,13 +170,13 @@ test('what guests have on their table stays until they paid, also as a choice in
   expect(run(state, keep('s')).items[1]?.variants).toHaveLength(1)
 })
 
-test('a price group stays as long as a table is priced for it', () => {
+test('a customer group can’t be deleted while an open ticket uses its prices', () => {
   const tickets = [{ id: 't1', lines: [], customerGroupId: 'vip' }]
   const state = shop({ customerGroups: [{ id: 'vip', name: 'VIP' }], tickets })
   expect(refusal(() => run(state, remove('customerGroups', 'vip')))).toContain('open tickets are priced for this group')
 })
 
-test('a size that is on its way to another shop stays until it arrived', () => {
+test('a variant can’t be deleted while a shipment of it is under way', () => {
   const sizes = ['s', 'l'].map((id) => ({ id, name: id, price: 1 }))
   const hat = item('hat', 1, { trackStock: true, variants: sizes, stockByStore: { main: { s: 3 } } })
   const stores = ['main', 'annex'].map((id) => ({ id, name: id }))
@@ -166,7 +190,7 @@ test('a size that is on its way to another shop stays until it arrived', () => {
   expect(refusal(() => run(returned, asked, removal))).toMatch(/^VARIANT_HAS_STOCK/)
 })
 
-test('a member whose tasks are all finished may leave', () => {
+test('a staff member can be deleted after all their tasks are finished', () => {
   const task = { id: 't1', assignedTo: 'ana', status: 'completed' } as const
   expect(ids(run(shop({ tasks: [task] }), remove('staff', 'ana')).staff)).toEqual(['owner'])
   expect(refusal(() => run(shop({ tasks: [{ ...task, status: 'pending' }] }), remove('staff', 'ana')))).toBe(
@@ -180,7 +204,7 @@ afterEach(() => {
   installPlugins(plugins)
 })
 
-test('a plugin may refuse a write or a deletion with a code of its own', () => {
+test('a plugin can refuse to save or delete a row with its own error code', () => {
   const guard = (_row: unknown, { id }: { id: string }) => id === 'tea' && fail('ITEM_INACTIVE')
   installPlugins([
     { id: 'guard', enabledByDefault: true, hooks: { 'entity.validate': guard, 'entity.beforeDelete': guard } },

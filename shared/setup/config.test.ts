@@ -70,14 +70,14 @@ const remainingChanges = (state: State, doc: ConfigDocument, storeId: string | n
   return refs([...commands, ...held])
 }
 
-describe('a shop’s own file', () => {
-  test.each([null, 'main', 'salt-house'])('changes nothing there (store %s)', (storeId) => {
+describe('the configuration file of a shop', () => {
+  test.each([null, 'main', 'salt-house'])('changes nothing in the same shop (store %s)', (storeId) => {
     const diff = configDiff(sourceShop, file({ storeId }), storeId)
     expect(refs([...diff.add, ...diff.change])).toEqual([])
     expect(remainingChanges(sourceShop, file({ storeId }), storeId)).toEqual([])
   })
 
-  test('carries no cost, stock, address or fiscal number, nor what was done in this shop', () => {
+  test('leaves out costs, stock, addresses, tax numbers and PINs', () => {
     const text = JSON.stringify(file())
     for (const word of ['cost"', 'stockByStore', 'Jl. Raya', '01.234', 'inventoryReady', 'createdAt', 'pin']) {
       expect(text).not.toContain(word)
@@ -85,15 +85,15 @@ describe('a shop’s own file', () => {
     expect(text).toContain('"pkp":true')
   })
 
-  test('of a shop that never changed them holds the seeded rows and no role', () => {
+  test('has the default stations and no roles if the shop never changed them', () => {
     const fresh = exportConfig(createState())
     expect(fresh.stations?.map(({ id }) => id)).toEqual(['kitchen', 'bar'])
     expect([fresh.roles, fresh.permissions, fresh.pluginConfig]).toEqual([[], [], {}])
   })
 })
 
-describe('opening another shop', () => {
-  test('gives it all that the first has, after which nothing is left to do', () => {
+describe('configuring a new shop from a file', () => {
+  test('copies the whole configuration, and a second run changes nothing', () => {
     const state = applyPlan(createState(), configPlan(createState(), file()).commands)
     expect(remainingChanges(state, file())).toEqual([])
     const again = exportConfig(state, { catalogue: true })
@@ -107,7 +107,7 @@ describe('opening another shop', () => {
     expect(again.pluginConfig).toEqual(file().pluginConfig)
   })
 
-  test('leaves out a surcharge that no new method may have', () => {
+  test('leaves out the surcharge of a payment method, which new methods can’t have', () => {
     const older = { id: 'edc', name: 'EDC', type: 'card' as const, surchargePercent: 2 }
     const shop = { ...sourceShop, paymentMethods: [older] }
     const doc = validateConfig(JSON.parse(JSON.stringify(exportConfig(shop))))
@@ -117,7 +117,7 @@ describe('opening another shop', () => {
     expect(remainingChanges(applyPlan(createState(), commands), doc)).toEqual([])
   })
 
-  test('goes on wherever it stopped', () => {
+  test('can be resumed after any of its commands', () => {
     const { commands } = configPlan(createState(), file())
     let state = createState()
     for (const next of commands) {
@@ -126,7 +126,7 @@ describe('opening another shop', () => {
     }
   })
 
-  test('from one store, leaves out what belongs to the others and says so', () => {
+  test('leaves out data of other stores if the file is of one store', () => {
     const doc = file({ storeId: 'salt-house' })
     const plan = configPlan(createState(), doc, 'main')
     expect(refs(plan.ignored)).toEqual(['stores main replenishFrom'])
@@ -137,7 +137,7 @@ describe('opening another shop', () => {
     expect(remainingChanges(state, doc, 'main')).toEqual([])
   })
 
-  test('takes a large catalogue in as many imports as it needs', () => {
+  test('copies a catalogue of 4,000 items', () => {
     const items = Array.from({ length: 4_000 }, (_, index) => ({
       id: `i${index}`,
       name: `Item ${index}`,
@@ -149,7 +149,7 @@ describe('opening another shop', () => {
     expect(state.items).toHaveLength(4_000)
   })
 
-  test('without the catalogue, its options lose their ingredients', () => {
+  test('leaves out the ingredients of options if the file has no catalogue', () => {
     const { catalogue: _items, ...doc } = file()
     const plan = configPlan(createState(), doc)
     expect(refs(plan.ignored)).toEqual(['modifierGroups milk options'])
@@ -157,7 +157,7 @@ describe('opening another shop', () => {
   })
 })
 
-describe('what the shop changed itself', () => {
+describe('settings that the shop has changed', () => {
   const changedShop = run(
     createState(),
     upsert('paymentMethods', { id: 'transfer', name: 'Bank BCA' }),
@@ -166,7 +166,7 @@ describe('what the shop changed itself', () => {
     upsert('items', { id: 'shirt', name: 'Kaos', price: 1, variants: [{ id: 's', name: 'Kecil', price: 1, cost: 7 }] }),
   )
 
-  test('is kept, until the file is confirmed for it', () => {
+  test('are kept until the user confirms to overwrite them', () => {
     const plan = configPlan(changedShop, file())
     const keys = [
       'paymentMethods:transfer',
@@ -186,14 +186,14 @@ describe('what the shop changed itself', () => {
     expect(remainingChanges(taken, file())).toEqual([])
   })
 
-  test('a store taken from one store’s file goes on sharing what it shares', () => {
+  test('keep their other stores if a file for one store overwrites them', () => {
     const doc = file({ storeId: 'salt-house' })
     const state = applyPlan(sourceShop, configPlan(sourceShop, doc, 'main', { overwrite: true }).commands)
     expect(state.taxes.find(({ id }) => id === 'salt')?.storeIds).toEqual(['salt-house', 'main'])
   })
 })
 
-test('never brings another shop’s payment code, nor who reads its summary', () => {
+test('QRIS images and recipients of summaries in a configuration file are ignored', () => {
   const doc = {
     format: 'tobrena-config/v1',
     stores: [{ id: 'main', digestTime: '08:00', digestRecipients: [{ channel: 'email', to: 'them@example.com' }] }],
@@ -207,7 +207,7 @@ test('never brings another shop’s payment code, nor who reads its summary', ()
   ])
 })
 
-test('names what it can’t take over', () => {
+test('unusable rows of a configuration file are listed with a reason', () => {
   const doc = {
     format: 'tobrena-config/v1',
     stores: [{ id: 'main', name: 'Main' }],
@@ -237,7 +237,7 @@ test('names what it can’t take over', () => {
   ])
 })
 
-test('a starting profile is planned like a file', () => {
+test('a starting profile can be applied like a configuration file', () => {
   const retail = {
     id: 'retail',
     version: 1,
@@ -269,7 +269,7 @@ test.each<[doc: unknown, detail: string]>([
   [{ permissions: [{ role: 'a' }] }, 'permissions.a: lists expected'],
   [{ plugins: [{ id: 'a' }] }, 'plugins: { id, stores } expected'],
   [{ pluginConfig: { a: { stores: { main: 1 } } } }, 'CONFIG_INVALID: pluginConfig.a'],
-])('refuses %j', (doc, detail) => {
+])('refuses the configuration file %j', (doc, detail) => {
   const whole =
     Array.isArray(doc) || !Object.keys(doc as object).length ? doc : { format: 'tobrena-config/v1', ...(doc as object) }
   expect(refusal(() => validateConfig(whole))).toContain(detail)

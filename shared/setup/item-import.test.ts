@@ -52,14 +52,14 @@ const imported = (state: State, text: string) => {
   return run(state, ...importCommands('categories', categories), ...importCommands('items', rows))
 }
 
-describe('an exported file', () => {
-  test('comes back as it was', () => {
+describe('importing an exported item file', () => {
+  test('changes nothing', () => {
     const { rows, errors } = read(itemsCSV(catalogue.items))
     expect(errors).toEqual([])
     expect(rows).toEqual([])
   })
 
-  test('opens the same catalogue in an empty shop', () => {
+  test('recreates the same catalogue in an empty shop', () => {
     const empty: State = { ...catalogue, items: [] }
     // Units and options have no column.
     const file = itemsCSV(catalogue.items.filter(({ id }) => id !== 'rice' && id !== 'padded'))
@@ -75,7 +75,7 @@ describe('an exported file', () => {
     expect(read(file, state).rows).toEqual([{ id: 'tea', price: 1_200, ...changes }])
   })
 
-  test('sends what was edited in it, and leaves the stock as sales have made it since', () => {
+  test('applies edited cells, and keeps stock that sales changed since', () => {
     const file = itemsCSV(catalogue.items).replace(
       '"Café latte","COFFEE","","35000"',
       '"Café latte","COFFEE","","37000"',
@@ -87,7 +87,7 @@ describe('an exported file', () => {
   })
 })
 
-test('a new item needs a name and a price; its category is made once', () => {
+test('an item import creates a new category once, and takes an empty price as 0', () => {
   const file = 'name;price;category;sku\r\nKopi;15000;Minuman Panas;K1\r\n;;;\r\nTeh;;minuman panas;\r\nRoti;5000;;'
   const state = imported(createState(), file)
   expect(state.categories.map(({ name }) => name)).toEqual(['Minuman Panas'])
@@ -98,14 +98,14 @@ test('a new item needs a name and a price; its category is made once', () => {
   ])
 })
 
-test('what a file does not say of a new item, the other items say', () => {
+test('an imported new item gets the taxes of the other items, unless its category is exempt', () => {
   const cafe = run(createState({ demo: true }), command('settings.chargesPreset', { mode: 'cafe' }))
   const category = { id: 'goods', name: 'Oleh-oleh', serviceChargeExempt: true }
   const { rows } = read('name,price,category\nKopi,1,Baru\nKaos,1,Oleh-oleh', run(cafe, upsert('categories', category)))
   expect(rows.map(({ trackStock, taxIds }) => ({ trackStock, taxIds }))).toEqual([{ taxIds: ['pb1'] }, {}])
 })
 
-test('variants keep the ids that the item has under their names', () => {
+test('an imported variant keeps the id of the existing variant with its name', () => {
   const cell = (value: unknown) => `"${JSON.stringify(value).replaceAll('"', '""')}"`
   const variants = cell([{ name: 'Putih', price: 17_000 }, { name: 'Hitam' }])
   const { rows } = read(`id,name,price,variants\nrice,Beras,15000,${variants}`, {
@@ -139,12 +139,12 @@ test.each<[cells: Record<string, string>, problem: string]>([
   [{ stockByStore: '{"main":-1}' }, 'csv.stock'],
   [{ stockByStore: '{"main":{"x":1}}' }, 'csv.unknownVariant x'],
   [{ category: 'Toko', categoryId: 'drinks' }, 'csv.categoryBoth'],
-])('refuses the row %j', (cells, problem) => {
+])('an item import refuses the row %j', (cells, problem) => {
   const row = { name: 'a', price: '1', ...cells }
   expect(problems(csv([Object.keys(row), Object.values(row)]))).toEqual([`2 ${problem}`])
 })
 
-test('a refused row frees its id and codes for the next', () => {
+test('the id and codes of a refused row can be used by a later row', () => {
   expect(problems('id,name,price,sku\nx,,1,A\nx,b,1,A\ny,c,1,A\nx,d,1,\nz,1')).toEqual([
     '2 csv.nameRequired',
     '4 csv.codeUsedAt sku A 3',
@@ -160,11 +160,11 @@ test.each([
   ['name,price,name\na,1,b', 'csv.duplicateHeaders'],
   ['Name,price\na,1', 'csv.requiredColumns'],
   ['name,price,colour\na,1,b', 'csv.unknownColumns'],
-])('refuses the file %j', (text, key) => {
+])('an item import refuses the file %j', (text, key) => {
   expect(refusal(() => read(text))).toBe(key)
 })
 
-test('five thousand rows go out as one command; more than that in parts', () => {
+test('an item import takes 5,000 rows, and refuses 9,000', () => {
   const rows = (count: number) =>
     Array.from(
       { length: count },
@@ -176,7 +176,7 @@ test('five thousand rows go out as one command; more than that in parts', () => 
   expect(refusal(() => read(file(9_000)))).toBe('csv.tooMany')
 })
 
-test('what can’t be read is told with how to write it, and a name that exists before it doubles', () => {
+test('an item import suggests corrections for unreadable cells, and reports names that exist already', () => {
   const cells = (text: string) => read(text).errors.map(({ cell }) => cell?.suggestion)
   const amounts = ['18.000', 'Rp 18.000,00', '18rb', '1,5k', '1.500rb', '18.5', 'tanya', 'IDR 1,250,000']
   expect(cells(csv([['name', 'price'], ...amounts.map((amount) => ['a', amount])]))).toEqual([

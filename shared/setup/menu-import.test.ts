@@ -44,7 +44,7 @@ test.each([
   [['sudah termasuk pajak'], 'inclusive'],
   [['harga nett', 'belum termasuk pajak'], 'conflict'],
   [['not include tax', 'open daily'], null],
-])('the remarks %j say %s', (mentions, mode) => {
+])('the remarks %j on a menu give the charges mode %s', (mentions, mode) => {
   expect(detectCharges(mentions).mode).toBe(mode)
 })
 
@@ -52,8 +52,8 @@ const menu = (...items: object[]) => normalizeMenu({ categories: [{ name: 'Makan
 const brief = ({ price, action, flags, low, error }: DraftItem) =>
   [price, action, ...flags, ...low.map((field) => `?${field}`), error].filter((part) => part !== undefined).join(' ')
 
-describe('a menu that leaves out the thousands', () => {
-  test('is read in thousands, but for what it spells out', () => {
+describe('a menu with prices such as 25', () => {
+  test('is read in thousands', () => {
     const draft = menu(
       { name: 'Soto', price: '25' },
       {
@@ -80,7 +80,7 @@ describe('a menu that leaves out the thousands', () => {
     expect(draft.warnings).toEqual([{ code: 'IMPORT_PRICES_SCALED' }])
   })
 
-  test('is not one where a single price has them: the low ones are doubtful', () => {
+  test('is not read in thousands if one dish has a full price', () => {
     expect(menu({ name: 'Soto', price: 25 }, { name: 'Nasi', price: '18rb' }).items.map(brief)).toEqual([
       '25 create ?price',
       '18000 create',
@@ -88,7 +88,7 @@ describe('a menu that leaves out the thousands', () => {
   })
 })
 
-test('takes a line once, and leaves out what it cannot use', () => {
+test('a menu import skips duplicates and foreign prices, and marks doubtful lines', () => {
   const { items } = menu(
     { name: 'Nasi Goreng', price: '25.000' },
     { name: 'nasi goreng!', price: '25.000' },
@@ -111,7 +111,7 @@ test('takes a line once, and leaves out what it cannot use', () => {
   ])
 })
 
-describe('created in a shop that sells some of it already', () => {
+describe('a menu import into a shop that has some of its items', () => {
   const options = [{ name: 'Pedas', price: '2.000' }]
   const level = { name: 'Level', min: 3, max: 2, options: [...options, { name: 'Sedang' }, { name: 'Tidak' }] }
   const extraction = {
@@ -150,7 +150,7 @@ describe('created in a shop that sells some of it already', () => {
   const draft = deepFreeze(normalizeMenu(extraction, { catalog: shop }))
   const job = { jobId: 'ab12', at: NOON }
 
-  test('changes prices alone, and shares the choices', () => {
+  test('changes only prices of existing items, and creates a shared option group once', () => {
     expect(draft.summary).toEqual({
       items: 4,
       create: 3,
@@ -181,7 +181,7 @@ describe('created in a shop that sells some of it already', () => {
     expect(normalizeMenu(extraction, { catalog: state }).summary).toMatchObject({ create: 0, groups: 0, categories: 0 })
   })
 
-  test('a corrected line is a new command for the same row', () => {
+  test('gives a corrected line a new command id, but the same row id', () => {
     const corrected = {
       ...draft,
       items: draft.items.map((item) => (item.name === 'Bakso' ? { ...item, price: 23_000 } : item)),
@@ -192,14 +192,14 @@ describe('created in a shop that sells some of it already', () => {
     expect(after.filter(({ id }, index) => id !== before[index]?.id).map(({ data }) => data.name)).toEqual(['Bakso'])
   })
 
-  test('moves with a whole migration too', () => {
+  test('can be turned into a migration', () => {
     const moved = draftToMigration(draft, job)
     expect(moved.entities).toHaveLength(6)
     expect(moved.decisions[0]?.proposal).toEqual({ pricesInclude: 'none', serviceCharge: true })
   })
 })
 
-test('nothing is created while a line is wrong; a mended one is judged anew', () => {
+test('a menu import creates nothing until all its lines are corrected', () => {
   const draft = menu({ name: '', price: '10.000' }, { name: 'Ikan', price: 'ask' })
   const job = { jobId: 'ab12', at: NOON }
   expect(validateDraft(draft).map(({ code }) => code)).toEqual(['IMPORT_NAME_MISSING', 'IMPORT_PRICE_UNREADABLE'])
@@ -209,7 +209,7 @@ test('nothing is created while a line is wrong; a mended one is judged anew', ()
   expect(refusal(() => draftCommands(mended, { ...job, jobId: 'AB12' }))).toBe('Invalid import job id')
 })
 
-test('tells contents apart by whole characters', () => {
+test('the content tag of an imported row treats an emoji as one character', () => {
   const data = { sortOrder: 0, name: 'Mie 🍜', id: 'imp-ab12-cat-0' }
   expect(contentTag({ entity: 'categories', data })).toBe('e4def84a')
 })
@@ -220,6 +220,6 @@ test.each<[extraction: unknown, message: string]>([
   [{ categories: [{ items: [1] }] }, 'An item must be an object'],
   [{ categories: [{ items: [{ sizes: Array(21) }] }] }, 'sizes: at most 20'],
   [{ categories: [{ items: Array(600).fill({}) }, { items: Array(600).fill({}) }] }, 'At most 1000 items'],
-])('refuses a menu that is no menu', (extraction, message) => {
+])('an invalid menu is refused: $1', (extraction, message) => {
   expect(refusal(() => normalizeMenu(extraction))).toBe(message)
 })

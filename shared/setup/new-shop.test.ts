@@ -9,7 +9,7 @@ const MEMBERS =
   'paymentMethods reasons voids tickets sales shifts cashMovements stockMovements documents tasks audit kitchenOrders ' +
   'receiptRequests staffDocuments staffTransfers staffSessions staffExpectedDeliveries staffConfig'
 
-test('a new business holds what every reader expects, and nothing of a feature it never used', () => {
+test('a new business has the basic lists with their default rows, and no lists of unused features', () => {
   const state = createState()
   expect(Object.keys(state).join(' ')).toBe(MEMBERS)
   expect(state.stores).toEqual([{ id: 'main', name: 'Main store', active: true }])
@@ -30,7 +30,7 @@ test('two new businesses share no row', () => {
   expect(b.settings.cashDenominations).toHaveLength(10)
 })
 
-test('the demo speaks the device’s language, and falls back where a name is missing', () => {
+test('the demo shop has names in the device’s language, with defaults for missing ones', () => {
   const labels = { ...demoSeedLabels((key) => key.toUpperCase()), 'item.cake': '' }
   const state = createState({ demo: true, labels })
   expect(state.stores.map((store) => store.name)).toEqual(['DEMO.SEED.STORE.MAIN', 'DEMO.SEED.STORE.WAREHOUSE'])
@@ -39,7 +39,7 @@ test('the demo speaks the device’s language, and falls back where a name is mi
   expect(state.staff.map((member) => member.pin)).toEqual(['8062', '8062', '8062'])
 })
 
-test('a shop from before a list was kept works on, and gets the list with its first row', () => {
+test('an old shop gets a missing list together with the first row in it', () => {
   const line = { id: 'l', itemId: 'coffee', quantity: 2 }
   const day = [
     command('ticket.save', { id: 'table', lines: [line] }),

@@ -32,7 +32,7 @@ describe('a new shop', () => {
       'activities',
       ['proofTag main', 'payment transfer', 'payment profile-ewallet', 'orderType dine_in', 'orderType delivery'],
     ],
-  ])('takes the profile %s once', (id, expected) => {
+  ])('applies the starting profile %s once', (id, expected) => {
     const plan = profilePlan(fresh, profile(id), 'main')
     expect(refs(plan.commands)).toEqual(expected)
     expect(plan.ignored).toEqual([])
@@ -40,7 +40,7 @@ describe('a new shop', () => {
     expect([again.commands, again.ignored]).toEqual([[], []])
   })
 
-  test('gets its labels in its own language, else in English', () => {
+  test('gets the labels of its profile in its own language, else in English', () => {
     const tags = (lang: string) =>
       profilePlan(fresh, profile('restaurant'), 'main', { lang }).commands.find(({ area }) => area === 'proofTag')?.data
     expect(tags('id')).toEqual({ id: 'main', proofTags: ['QRIS', 'Transfer', 'Struk kartu'] })
@@ -48,7 +48,7 @@ describe('a new shop', () => {
   })
 })
 
-test('leaves what the owner chose, and says so', () => {
+test('a starting profile keeps settings that the owner changed, and lists them', () => {
   const tags = Array.from({ length: 29 }, (_, index) => `tag ${index}`)
   const state = run(
     fresh,
@@ -71,7 +71,7 @@ test('leaves what the owner chose, and says so', () => {
   expect(refs(profilePlan(two, profile('retail'), 'beach').ignored)).toEqual(['orderType dine_in serviceCharge'])
 })
 
-test('a sample catalogue adds what is missing and rewrites nothing', () => {
+test('a sample catalogue adds missing categories, and changes no existing one', () => {
   const categories = [
     { id: 'hot', name: { en: 'Hot', id: 'Panas' } },
     { id: 'cold', name: 'Cold' },

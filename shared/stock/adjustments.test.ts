@@ -53,7 +53,7 @@ test.each<[Record<string, unknown>, string]>([
   expect(refusal(() => run(stockedShop(), adjust(data)))).toContain(code)
 })
 
-test('a transfer moves all its lines, with the cost they had', () => {
+test('a stock transfer moves all its lines at their average cost', () => {
   const state = stockedShop()
   state.settings.costing = 'average'
   state.stockCosts = { rice: { main: { _: 12_500.5 } } }
@@ -78,7 +78,7 @@ test('a transfer moves all its lines, with the cost they had', () => {
 
 test.each<[string, unknown, Record<string, unknown>, string]>([
   [
-    'more than there is',
+    'more than is in stock',
     [
       { itemId: 'rice', quantity: 1 },
       { itemId: 'cup', quantity: 2 },
@@ -88,7 +88,7 @@ test.each<[string, unknown, Record<string, unknown>, string]>([
   ],
   ['to the same store', [], { toStoreId: 'main' }, 'SAME_STORE'],
   ['to a closed store', [], { toStoreId: 'closed' }, 'UNKNOWN_STORE: Unknown or inactive store'],
-  ['nothing', [], {}, 'INVALID_ARRAY'],
+  ['without lines', [], {}, 'INVALID_ARRAY'],
   ['a negative quantity', [{ itemId: 'cup', quantity: -1 }], {}, 'INVALID_QUANTITY: quantity must not be negative'],
 ])('refuses to transfer %s', (_name, lines, more, code) => {
   expect(refusal(() => run(stockedShop(), transfer(lines, more)))).toContain(code)

@@ -30,7 +30,7 @@ function valuations(state: State, ...changes: StockChange[]) {
   )
 }
 
-test('entries with a cost move the average, everything else is valued at it', () => {
+test('stock entries with a cost change the average cost, other movements are valued at it', () => {
   const state = stockedShop()
   expect(valuations(state, pricedEntry(10, 1000), pricedEntry(10, 1500), move(-3), pricedEntry(5, 0))).toEqual([
     { unitCost: 1000, value: 10_000, costBefore: null, costAfter: 1000 },
@@ -41,7 +41,7 @@ test('entries with a cost move the average, everything else is valued at it', ()
   expect(state.stockCosts).toEqual({ A: { main: { _: 1250 } } })
 })
 
-test('an empty slot starts its average again, and halves go up', () => {
+test('the average cost starts again with an entry into an empty slot', () => {
   const state = stockedShop({ stockByStore: { main: -2 } })
   state.stockCosts = { A: { main: { _: 900 } } }
   expect(valuations(state, pricedEntry(5, 1001), move(-0.5)).map((row) => [row.costAfter, row.value])).toEqual([
@@ -62,7 +62,7 @@ test('a slot without an average is valued at the reference cost, under average c
   ])
 })
 
-test('sales are costed at the average of the slot the item keeps', () => {
+test('the cost of a sold item is the average cost of its slot, if there is one', () => {
   const variant = { id: 'red', name: 'Red', price: 1 }
   const state = stockedShop({ variants: [variant], stockByStore: { main: { red: 1 }, depot: 1 } }, 'average')
   state.stockCosts = { A: { main: { red: 800.5 }, depot: { _: 900 } } }
@@ -77,7 +77,7 @@ test('sales are costed at the average of the slot the item keeps', () => {
   expect(receptionLineCost(state, 'reception', { cost: 12 })).toEqual({})
 })
 
-test('refunded goods return at what they cost when sold', () => {
+test('refunded goods return to the stock at the cost that they were sold at', () => {
   const syrup = { itemId: 'syrup', variantId: null, unitCost: 200, quantity: 2 } as FrozenComponent
   const changes = [move(3, { type: 'refund' }), move(6, { type: 'refund_component', itemId: 'syrup' })]
   const line = { costTotal: 4200, quantity: 3, optionComponents: [syrup] }
@@ -101,7 +101,7 @@ test.each([
   ).toEqual(shares)
 })
 
-test('landed costs need a line to carry them', () => {
+test('landed costs are refused if no line has a value or quantity to carry them', () => {
   const lines = [{ value: 0, quantity: 0 }]
   expect(refusal(() => allocateLandedCosts(lines, 100))).toContain('LANDED_COST_NO_BASIS: Landed costs spread by value')
   expect(refusal(() => allocateLandedCosts(lines, 100, 'quantity'))).toContain('need at least one received line')
@@ -110,7 +110,7 @@ test('landed costs need a line to carry them', () => {
 const correctCost = (data: Record<string, unknown>) =>
   command('stock.cost.correct', { itemId: 'A', unitCost: 1200, reason: 'Invoice', ...data })
 
-test('a correction revalues the stock on hand and moves nothing', () => {
+test('a cost correction revalues the stock without changing its quantity', () => {
   const state = stockedShop({ stockByStore: { main: 4 } })
   state.stockCosts = { A: { main: { _: 1250 } } }
   const after = run(state, correctCost({}))

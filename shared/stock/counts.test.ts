@@ -27,17 +27,17 @@ const sell = (minute: number, quantity: number, variantId?: string) => {
 const stockLeft = (state: State, variantId?: string) => stockOf(state.items[0] as Item, 'main', variantId)
 
 test.each<[string, object[], number]>([
-  ['what was sold since stays sold', [sell(5, 3), count(0, [10])], 7],
-  ['what was sold before was seen by it', [sell(5, 3), count(9, [10])], 10],
-  ['so was a sale that its till tells of later', [count(9, [10]), sell(5, 3)], 10],
-  ['also where the shelf was empty', [count(9, [0]), sell(5, 3), sell(6, 1)], 0],
-  ['a later count rules', [count(9, [8]), sell(10, 1), count(0, [10])], 7],
-  ['nothing falls below an empty shelf', [sell(5, 3), count(0, [2])], 0],
-])('a count that arrives late: %s', (_rule, records, expected) => {
+  ['later sales are subtracted', [sell(5, 3), count(0, [10])], 7],
+  ['earlier sales are included', [sell(5, 3), count(9, [10])], 10],
+  ['an earlier sale that arrives after it changes nothing', [count(9, [10]), sell(5, 3)], 10],
+  ['an earlier sale changes nothing on an empty shelf', [count(9, [0]), sell(5, 3), sell(6, 1)], 0],
+  ['a newer count stays valid', [count(9, [8]), sell(10, 1), count(0, [10])], 7],
+  ['later sales don’t make the stock negative', [sell(5, 3), count(0, [2])], 0],
+])('a stock count applies as of its own time: %s', (_rule, records, expected) => {
   expect(stockLeft(run(stockedShop(), ...records))).toBe(expected)
 })
 
-test('a count written down first, and applied when the shop closes, knows what was sold in between', () => {
+test('applying a draft of a stock count subtracts the sales since the draft was saved', () => {
   const line = (quantity: number) => ({ lines: [{ itemId: 'shirt', quantity }] })
   const draft = command('document.save', { id: 'd', type: 'inventory_count', ...line(10) }, atMinute(0))
   const change = (minute: number, data: object) => command('document.update', { id: 'd', ...data }, atMinute(minute))
@@ -47,7 +47,7 @@ test('a count written down first, and applied when the shop closes, knows what w
   expect(applied({ status: 'applied', ...line(8) })).toBe(8)
 })
 
-test('a count that is applied at once knows what was sold since each of its lines was typed', () => {
+test('a stock count subtracts sales since the counting time of each line', () => {
   const lines = [{ itemId: 'shirt', quantity: 10, countedAt: atMinute(0).at }]
   const applied = (type: 'inventory_count' | 'stock_op') =>
     run(stockedShop(), sell(5, 3), command('document.save', { type, status: 'applied', lines }, atMinute(9)))
@@ -56,7 +56,7 @@ test('a count that is applied at once knows what was sold since each of its line
   expect(() => applied('stock_op')).toThrow('countedAt')
 })
 
-test('sizes added to an item share what it had until all are counted, then each has its own at the same cost', () => {
+test('new variants share the stock of their item until all of them are counted', () => {
   const sized = run(stockedShop(), command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }))
   const sold = run(sized, sell(1, 1, 's'), sell(2, 1, 'm'))
   expect([stockLeft(sold, 's'), stockLeft(sold, 'm')]).toEqual([10, 10])

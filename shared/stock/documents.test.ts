@@ -32,12 +32,12 @@ const stockAt = (state: State, storeId: string, itemId = 'A') => {
 const storedDocument = (state: State) => state.documents.find((row) => row.id === 'd') as StockDocument
 
 test.each<[string, object, number]>([
-  ['a count sets what was counted', { type: 'inventory_count', lines: [{ itemId: 'A', counted: 4, quantity: 9 }] }, 4],
-  ['a count of nothing', { type: 'inventory_count', lines: [{ itemId: 'A', quantity: 0 }] }, 0],
-  ['goods received', { type: 'reception', lines: [{ itemId: 'A', quantity: 3 }] }, 8],
-  ['goods taken', { type: 'stock_op', lines: [{ itemId: 'A', quantity: -3 }] }, 2],
-  ['a request moves nothing', { type: 'transfer_request', lines: [{ itemId: 'A', quantity: 3 }] }, 5],
-])('applies a document once: %s', (_name, data, quantity) => {
+  ['a count sets the stock', { type: 'inventory_count', lines: [{ itemId: 'A', counted: 4, quantity: 9 }] }, 4],
+  ['a count of 0 empties the stock', { type: 'inventory_count', lines: [{ itemId: 'A', quantity: 0 }] }, 0],
+  ['a reception adds to the stock', { type: 'reception', lines: [{ itemId: 'A', quantity: 3 }] }, 8],
+  ['a removal takes from the stock', { type: 'stock_op', lines: [{ itemId: 'A', quantity: -3 }] }, 2],
+  ['a transfer request changes nothing', { type: 'transfer_request', lines: [{ itemId: 'A', quantity: 3 }] }, 5],
+])('a stock document is applied once: %s', (_name, data, quantity) => {
   const draft = run(stockedShop(), save({ ...data, note: 'Monday' }))
   expect(stockAt(draft, 'main')).toBe(5)
   // Fields that aren't sent keep their values from the draft.
@@ -69,13 +69,13 @@ test.each<[string, object, string]>([
   ['a purchase applied', appliedDocument('purchase', { itemId: 'A', quantity: 1 }), 'PURCHASE_NOT_RECEIVED'],
   ['an unknown supplier', save({ type: 'purchase', supplierId: 'x', lines: [] }), 'UNKNOWN_SUPPLIER'],
   ['another type', save({ type: 'stock_op' }), 'DOCUMENT_TYPE_LOCKED'],
-])('refuses %s', (name, record, code) => {
+])('refuses a stock document: %s', (name, record, code) => {
   const storedDraft = save({ type: 'reception', lines: [{ itemId: 'A', quantity: 1 }] })
   const state = name === 'another type' ? run(stockedShop(), storedDraft) : stockedShop()
   expect(refusal(() => run(state, record)).split(':')[0]).toBe(code)
 })
 
-test('variants that got their item’s old stock are counted one by one, and fill it together', () => {
+test('a count of all variants sets the stock of their item to the sum, also if it was pooled', () => {
   const lines = variants.map(({ id }, index) => ({ itemId: 'A', variantId: id, quantity: 3 - index }))
   expect(stockAt(run(stockedShop({ variants }), appliedDocument('inventory_count', ...lines)), 'main')).toBe(5)
   expect(
@@ -83,7 +83,7 @@ test('variants that got their item’s old stock are counted one by one, and fil
   ).toBe(5)
 })
 
-test('a reception brings its cost along where the shop keeps averages', () => {
+test('received goods change the average cost only if the shop uses average costing', () => {
   const receive = appliedDocument(
     'reception',
     { itemId: 'A', quantity: 5, cost: 1500 },
@@ -98,7 +98,7 @@ test('a reception brings its cost along where the shop keeps averages', () => {
 const shipment = (overrides: object = {}) =>
   save({ type: 'transfer_shipment', toStoreId: 'annex', lines: [{ itemId: 'A', quantity: 3 }], ...overrides })
 
-test('a shipment leaves once, arrives once, and keeps the cost at which it left', () => {
+test('a shipment is sent and received once, at the cost it had when it left', () => {
   const start = { ...stockedShop(), stockCosts: { A: { main: { _: 1000 } } } }
   const sent = run(start, shipment({ status: 'sent' }))
   expect([stockAt(sent, 'main'), stockAt(sent, 'annex')]).toEqual([2, 0])
@@ -123,7 +123,7 @@ test('a shipment leaves once, arrives once, and keeps the cost at which it left'
   expect(storedDocument(cancelled)).toMatchObject({ shipped: true, receivedAt: null, stockApplied: false })
 })
 
-test('a shipment received at once leaves and arrives; one cancelled before it left moves nothing', () => {
+test('a shipment saved as received at once moves its goods to the other store', () => {
   const received = run(stockedShop(), shipment({ status: 'received' }))
   expect([stockAt(received, 'main'), stockAt(received, 'annex')]).toEqual([2, 3])
   expect(run(stockedShop(), shipment(), save({ status: 'cancelled' })).stockMovements).toEqual([])
@@ -135,14 +135,14 @@ test('a shipment received at once leaves and arrives; one cancelled before it le
   )
 })
 
-test('goods that left before their item had sizes arrive, and come back', () => {
+test('a shipment can be received or cancelled if its item got variants on the way', () => {
   const sent = run(stockedShop({ stockByStore: { main: 3 } }), shipment({ status: 'sent' }))
   const sized = run(sent, command('entity.upsert', { id: 'A', variants }, { entity: 'items' }))
   expect(stockAt(run(sized, save({ status: 'received' })), 'annex')).toBe(3)
   expect(stockAt(run(sized, save({ status: 'cancelled' })), 'main')).toBe(3)
 })
 
-test('goods pooled where they come from keep their average, whatever variant the line names', () => {
+test('a shipped variant keeps the average cost of its pooled stock', () => {
   const state = stockedShop({ variants, stockByStore: { main: 5, annex: 0 } })
   const line = { itemId: 'A', variantId: 'red', quantity: 1 }
   const sent = run({ ...state, stockCosts: { A: { main: { _: 900 } } } }, shipment({ status: 'sent', lines: [line] }))

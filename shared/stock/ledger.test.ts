@@ -21,7 +21,7 @@ function change(delta: number, overrides: Partial<StockChange> = {}): StockChang
 
 const trackedItem = (overrides: Partial<Item> = {}) => item('A', 1000, { trackStock: true, ...overrides })
 
-test('judges all changes on running balances before it writes any', () => {
+test('no stock change of a command is written if one of them is refused', () => {
   const state = shopWith(trackedItem({ stockByStore: { main: 3 } }))
   const before = JSON.stringify(state)
   expect(refusal(() => applyStockChanges(state, [change(-2), change(-2)], command('sale.complete')))).toBe(
@@ -50,38 +50,38 @@ test('judges all changes on running balances before it writes any', () => {
 })
 
 test.each<[string, Partial<Item>, StockChange, string]>([
-  ['an unknown item', {}, change(1, { itemId: 'B' }), 'UNKNOWN_ITEM: stock change #1: unknown item "B"'],
+  ['its item is unknown', {}, change(1, { itemId: 'B' }), 'UNKNOWN_ITEM: stock change #1: unknown item "B"'],
   [
-    'an item without stock',
+    'its item does not track stock',
     { trackStock: false },
     change(1),
     'STOCK_NOT_TRACKED: stock change #1: item "A" does not track stock',
   ],
-  ['an unknown store', {}, change(1, { storeId: 'x' }), 'UNKNOWN_STORE: stock change #1: unknown store "x"'],
-  ['a missing variant', { variants }, change(1), 'VARIANT_REQUIRED: item "A" tracks stock per variant'],
+  ['its store is unknown', {}, change(1, { storeId: 'x' }), 'UNKNOWN_STORE: stock change #1: unknown store "x"'],
+  ['its variant is missing', { variants }, change(1), 'VARIANT_REQUIRED: item "A" tracks stock per variant'],
   [
-    'an unknown variant',
+    'its variant is unknown',
     { variants },
     change(1, { variantId: 'green' }),
     'UNKNOWN_VARIANT: item "A" has no variant "green"',
   ],
   [
-    'too little of a variant',
+    'its variant has too little stock',
     { variants, stockByStore: { main: { red: 0.5 } } },
     change(-0.7, { variantId: 'red' }),
     'INSUFFICIENT_STOCK: stock change #1: "A" (red) at main has 0.5, needs 0.7',
   ],
   [
-    'goods that leave the slot below zero',
+    'the stock is still negative after it',
     { stockByStore: { main: -5 } },
     change(2),
     'INSUFFICIENT_STOCK: stock change #1: "A" at main has -5, needs -2',
   ],
-])('refuses %s', (_name, more, wanted, message) => {
+])('a stock change is refused if %s', (_name, more, wanted, message) => {
   expect(refusal(() => applyStockChanges(shopWith(trackedItem(more)), [wanted], command('x')))).toBe(message)
 })
 
-test('keeps the shape that each store has', () => {
+test('the stock of variants stays pooled in one store while another counts each variant', () => {
   const state = shopWith(trackedItem({ variants, stockByStore: { main: 4 } }))
   const [pooled, counted] = applyStockChanges(
     state,
@@ -101,7 +101,7 @@ test('keeps the shape that each store has', () => {
   ]).toEqual([3, 0, 2.5])
 })
 
-test('takes a stock number older than the stores as that of the main store', () => {
+test('the single stock number of an old item counts for the main store', () => {
   const state = shopWith(trackedItem({ stock: 7 }))
   const [old] = state.items as [Item]
   expect([stockOf(old), stockOf(old, 'depot')]).toEqual([7, 0])
@@ -111,14 +111,14 @@ test('takes a stock number older than the stores as that of the main store', () 
   expect(old.stock).toBe(7)
 })
 
-test('lets stock fall below zero where the shop allows it', () => {
+test('stock can be negative if the shop allows it', () => {
   const state = shopWith(trackedItem({ stockByStore: { main: -5 } }))
   state.settings.allowNegativeStock = true
   applyStockChanges(state, [change(2)], command('x'))
   expect(getStock(state, 'A')).toBe(-3)
 })
 
-test('counts what open orders reserve', () => {
+test('available stock is reduced by what open orders reserve', () => {
   const state = shopWith(trackedItem({ variants, stockByStore: { main: { red: 5, blue: 5 } } }))
   const row = (variantId: string | null, quantity: number) => ({ itemId: 'A', storeId: 'main', variantId, quantity })
   state.engagements = [

@@ -23,7 +23,7 @@ const productionOrder = (data: object) => command('document.save', { id: 'p', ty
 const lineOf = (itemId: string, quantity: number) => ({ itemId, quantity })
 const storedOrder = (state: State) => state.documents[0] as ProductionOrder
 
-test('what is made costs what was used for it', () => {
+test('produced goods cost as much as the ingredients used for them', () => {
   const draft = run(
     start,
     productionOrder({
@@ -60,6 +60,6 @@ test.each<[string, object]>([
   ['UNIT_PRECISION', { inputs: [lineOf('eggs', 1)], lines: [{ ...lineOf('bread', 2.5), unitFactor: 2 }] }],
   ['INSUFFICIENT_STOCK', { status: 'applied', inputs: [lineOf('eggs', 101)], lines: [lineOf('bread', 1)] }],
   ['INVALID_ENUM', { status: 'received', inputs: [lineOf('eggs', 1)], lines: [lineOf('bread', 1)] }],
-])('refuses with %s', (code, data) => {
+])('a wrong production order is refused with %s', (code, data) => {
   expect(refusal(() => run(start, productionOrder(data))).split(':')[0]).toBe(code)
 })

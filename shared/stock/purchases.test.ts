@@ -28,7 +28,7 @@ const line = (quantity: number, damaged = 0, overrides: object = {}) => ({
 const findDocument = <Row>(state: State, id: string) => state.documents.find((document) => document.id === id) as Row
 const refusalCode = (...records: object[]) => refusal(() => run(start, ...records)).split(':')[0]
 
-test('an order is received in parts, damaged units included, until nothing is awaited', () => {
+test('a purchase order can be received in parts until nothing remains, damaged goods included', () => {
   const partly = run(start, order(), receive('r1', [line(6, 1)]))
   expect(findDocument(partly, 'po')).toMatchObject({ status: 'partial', deliveries: ['r1'], final: false })
   expect(purchaseRemaining(findDocument(partly, 'po'))).toMatchObject([
@@ -50,7 +50,7 @@ test('an order is received in parts, damaged units included, until nothing is aw
   expect(purchaseRemaining(findDocument(closed, 'po'))).toMatchObject([{ notDelivered: 3, remaining: 0 }])
 })
 
-test('a live order is closed by sending back what it holds', () => {
+test('a purchase order can be closed by a command that repeats all its fields', () => {
   const state = run(start, order({ note: 'x' }), receive('r1', [line(1)]))
   const engineKeys = 'deliveries progress notDelivered stockApplied final createdAt updatedAt actor deviceId orderedAt'
   const sent = Object.entries(findDocument<PurchaseOrder>(state, 'po')).filter(
@@ -60,7 +60,7 @@ test('a live order is closed by sending back what it holds', () => {
   expect(findDocument(closed, 'po')).toMatchObject({ status: 'closed', closeReason: 'late', stockApplied: true })
 })
 
-test('what the supplier agreed to stays, and nobody receives half as much again', () => {
+test('a placed purchase order refuses new lines, and deliveries of over 150 % of its quantity', () => {
   const live = [order(), receive('r1', [line(6, 1)])] as const
   const cases: ReadonlyArray<readonly [string, ...object[]]> = [
     ['PURCHASE_SUPPLIER_REQUIRED', order({ supplierId: null })],
@@ -94,7 +94,7 @@ test('what the supplier agreed to stays, and nobody receives half as much again'
     expect(refusalCode(...records), JSON.stringify(records.at(-1))).toBe(expected)
 })
 
-test('cartons enter stock as what they hold, at what one of it cost', () => {
+test('received cartons enter the stock as single pieces, at the cost of one piece', () => {
   const carton = { itemId: 'A', quantity: 2, cost: 120_000, unitFactor: 24, unitName: 'Carton' }
   const state = run(start, order({}, [carton]), receive('r', [{ itemId: 'A', quantity: 2 }]))
   expect(state.stockMovements).toMatchObject([{ quantity: 48, unitCost: 5000 }])
@@ -105,7 +105,7 @@ test('cartons enter stock as what they hold, at what one of it cost', () => {
   expect(refusalCode(order({}, [carton]), other)).toBe('PURCHASE_UNIT_MISMATCH')
 })
 
-test('freight is spread to the last rupiah, and what is to pay is a whole amount', () => {
+test('the freight of a purchase is spread over its lines to the last rupiah', () => {
   const free = (lines: object[], data: object) => receive('r', lines, { purchaseId: null, ...data })
   const charges = [{ label: 'Freight', amount: 10_001 }]
   const two = [
@@ -140,7 +140,7 @@ const invoice = (id: string, data: object = {}) =>
 const pay = (id: string, amount: number, data: object = {}) =>
   save(id, { type: 'supplier_payment', status: 'applied', invoiceId: 'i', amount, method: 'bank', ...data })
 
-test('an invoice is paid down to nothing, and its deliveries are billed once', () => {
+test('a supplier’s invoice can be paid in parts, but not above its balance', () => {
   const billed = run(start, ...delivered, invoice('i', { receiptIds: ['r1'], amount: 110_000, purchaseId: 'po' }))
   expect(findDocument(billed, 'i')).toMatchObject({ receivedValue: 100_000, difference: 10_000, balance: 110_000 })
   const partly = run(billed, pay('p1', 60_000))
@@ -158,7 +158,7 @@ test('an invoice is paid down to nothing, and its deliveries are billed once', (
   expect(findDocument<SupplierInvoice>(again, 'i').amount).toBe(110_000)
 })
 
-test('refuses an invoice or a payment that names the wrong thing', () => {
+test('invalid supplier invoices and payments are refused', () => {
   const cases: ReadonlyArray<readonly [string, ...object[]]> = [
     ['PURCHASE_SUPPLIER_REQUIRED', invoice('i', { supplierId: null })],
     ['INVALID_DATE', invoice('i', { dueDate: '2026-02-30' })],
@@ -183,7 +183,7 @@ test('refuses an invoice or a payment that names the wrong thing', () => {
     expect(refusalCode(...records), JSON.stringify(records.at(-1))).toBe(expected)
 })
 
-test('goods that came without a price are worth what the others are, and the freight on top', () => {
+test('goods received without a price enter the stock at the average cost plus their freight', () => {
   const free = { purchaseId: null, charges: [{ label: 'Boat', amount: 20_000 }] }
   const bought = run(start, receive('r1', [line(10, 0, { cost: 10_000 })], { purchaseId: null }))
   for (const allocation of ['value', 'quantity']) {

@@ -74,7 +74,7 @@ const sale = (id: string, overrides: object) =>
     ...overrides,
   }) as unknown as ReceiptRow
 
-test('demand leaves out days without stock, voided sales and what was given away', () => {
+test('the demand for an item leaves out days without stock, voided sales and goods on the house', () => {
   const movements = movementsOf([50, 20], [30, -4], [20, -6], [10, -10], [2, 30], [1, -2])
   const comp = { comp: true, amount: 1, type: 'percent', value: 100 }
   const state = shopWith(movements, {
@@ -101,7 +101,7 @@ test('demand leaves out days without stock, voided sales and what was given away
   expect(demandReport(state, { storeId: 'depot', at: AT })).toMatchObject({ warehouse: true, rows: [{ sold: 0 }] })
 })
 
-test('a slot that is new, or never moved, says nothing of its demand', () => {
+test('the demand for an item that never moved is marked as insufficient data', () => {
   const read = (more: Partial<Item>, at = AT) =>
     demandOf({ ...shopWith([]), items: [tea(more)] }, { storeId: 'main', itemId: 'tea', at })
   expect(read({})).toMatchObject({ stockoutDays: 42, usableDays: 0, velocity: 0, coverage: null, insufficient: true })
@@ -146,7 +146,7 @@ const transfer = (
 }
 const transfers = (...rows: Transfer[]) => ({ staffTransfers: rows as unknown as State['staffTransfers'] })
 
-test('goods on their way count once, in stock units, and never below zero', () => {
+test('incoming stock counts open purchase orders and shipped transfers, in base units', () => {
   const coming = (documents: StockDocument[], rows: Transfer[] = []) =>
     incomingOf(shopWith([], { documents, ...transfers(...rows) }), 'main', 'tea')
   expect(coming([order({ status: 'partial', progress: { 'tea:': { received: 1, damaged: 0 } } })])).toBe(24)
@@ -155,7 +155,7 @@ test('goods on their way count once, in stock units, and never below zero', () =
   expect(coming([], [transfer('t1', 'shipped', 5, 1), transfer('t2', 'approved', 9, 1)])).toBe(5)
 })
 
-test('a refill by sales covers what was sold since the last one, less what was asked for since', () => {
+test('a refill by sales proposes the quantity sold since the last refill, less later requests', () => {
   const movements = movementsOf([9, 50], [5, -3], [1, -4], [0, -2])
   const propose = (...rows: Transfer[]) =>
     replenishProposal(shopWith(movements, transfers(...rows)), { storeId: 'main', at: AT })
@@ -169,32 +169,42 @@ const teaWithRule = (min: number | undefined, max: number, overrides: Partial<It
   tea({ reorder: { main: { ...(min !== undefined && { min }), max } }, ...overrides })
 
 test.each<[string, Item, number, object]>([
-  ['at its minimum', teaWithRule(5, 20, { stockByStore: { main: 2, depot: 99 } }), 3, { lines: [{ quantity: 15 }] }],
-  ['above its minimum', teaWithRule(5, 20, { stockByStore: { main: 3, depot: 99 } }), 3, { lines: [], toOrder: [] }],
   [
-    'without a minimum',
+    'an item at its minimum is filled up',
+    teaWithRule(5, 20, { stockByStore: { main: 2, depot: 99 } }),
+    3,
+    { lines: [{ quantity: 15 }] },
+  ],
+  [
+    'an item above its minimum is left out',
+    teaWithRule(5, 20, { stockByStore: { main: 3, depot: 99 } }),
+    3,
+    { lines: [], toOrder: [] },
+  ],
+  [
+    'an item without a minimum is always filled up',
     teaWithRule(undefined, 20, { stockByStore: { main: 19, depot: 99 } }),
     0,
     { lines: [{ quantity: 1 }] },
   ],
   [
-    'that the source has too few of',
+    'a source with too little leaves the rest to order',
     teaWithRule(undefined, 3, { stockByStore: { main: 0, depot: 1.7 } }),
     0,
     { lines: [{ need: 3, quantity: 1 }], toOrder: [{ quantity: 2 }] },
   ],
   [
-    'that the source owes itself',
+    'a source with negative stock leaves all to order',
     teaWithRule(undefined, 3, { stockByStore: { main: 0, depot: -4 } }),
     0,
     { lines: [], toOrder: [{ quantity: 3 }] },
   ],
-])('fills up a slot %s', (_name, row, coming, expected) => {
+])('a refill to the maximum: %s', (_name, row, coming, expected) => {
   const state = shopWith([], { items: [row], ...transfers(...(coming ? [transfer('t', 'shipped', coming, 1)] : [])) })
   expect(replenishProposal(state, { storeId: 'main', method: 'max', at: AT })).toMatchObject(expected)
 })
 
-test('two colours from one pile are promised no shirt twice', () => {
+test('a refill doesn’t promise the same pooled stock to two variants', () => {
   const variants = ['red', 'blue'].map((id) => ({ id, name: id, price: 1 }))
   const stockByStore = { main: { red: 0, blue: 0 }, depot: 3 }
   const shirt = tea({ variants, stockByStore, reorder: { main: { red: { max: 3 }, blue: { max: 3 } } } })
@@ -205,7 +215,7 @@ test('two colours from one pile are promised no shirt twice', () => {
   })
 })
 
-test('refuses a refill from nowhere, from itself and from a closed store', () => {
+test('a refill is refused without a source, from the same store and from a closed store', () => {
   const ask = (sourceId: string, from: Partial<State> = {}) =>
     refusal(() => replenishProposal(shopWith([], from), { storeId: 'main', sourceId, at: AT })).split(':')[0]
   expect([ask(''), ask('main'), ask('nowhere')]).toEqual([
@@ -218,7 +228,7 @@ test('refuses a refill from nowhere, from itself and from a closed store', () =>
   )
 })
 
-test('suggests whole packs for the lead time and the days after it, at what they last cost', () => {
+test('order suggestions cover the lead time and two weeks in whole packs, at the last cost', () => {
   const movements = movementsOf([50, 100, { unitCost: 1234.5 }], [20, -42], [10, -42])
   const suggest = (more: Partial<Item>) => {
     const state = shopWith(movements)
@@ -243,7 +253,7 @@ test('suggests whole packs for the lead time and the days after it, at what they
   expect(suggest({ createdAt: daysAgo(3) }).insufficient).toMatchObject([{ itemId: 'tea', sold: 84, usableDays: 3 }])
 })
 
-test('an order is proposed at the price of the supplier, freight left out, from the shops whose prices one may see', () => {
+test('order suggestions use the last price without freight, from stores whose prices the user may see', () => {
   const receive = (storeId: string, cost: number) =>
     command('document.save', {
       type: 'purchase_receipt',
@@ -259,14 +269,14 @@ test('an order is proposed at the price of the supplier, freight left out, from 
   expect([price(), price(['main'])]).toEqual([1200, 1100])
 })
 
-test('what comes and sells on the same day is never out of stock', () => {
+test('an item that is delivered and sold out every day doesn’t count as out of stock', () => {
   const daily = Array.from({ length: 42 }, (_, day) => movementsOf([42 - day, 20], [42 - day - 0.1, -20])).flat()
   const state = shopWith(daily)
   expect(demandOf(state, { storeId: 'main', itemId: 'tea', at: AT })).toMatchObject({ stockoutDays: 0, missed: 0 })
   expect(runToEnd(replenishDigestSteps(state, { storeId: 'main', day: '2026-05-20' })).stockouts).toBe(0)
 })
 
-test('a size that got stock of its own lately sells as fast as it did out of the common one', () => {
+test('the demand for a variant includes its sales from pooled stock', () => {
   const size = { variantId: null, pooledVariantId: 's' }
   const sales = Array.from({ length: 40 }, (_, day): [number, number, object] => [41 - day, -2, size])
   const shared = movementsOf([42, 100], ...sales)
@@ -278,7 +288,7 @@ test('a size that got stock of its own lately sells as fast as it did out of the
   expect(demand).toMatchObject({ sold: 80, stockoutDays: 0, insufficient: false })
 })
 
-test('dormant stock is what nobody bought for so many days, with the store that sells it', () => {
+test('dormant stock lists goods without a sale for 60 days, and the store that sells them best', () => {
   const elsewhere = (storeId: string, quantity: number) => ({ storeId, type: 'sale', quantity })
   const read = (days: number, more: Partial<Item> = {}) => {
     const movements = [
@@ -308,7 +318,7 @@ test('dormant stock is what nobody bought for so many days, with the store that 
   expect(read(60, { stockByStore: { main: 0 } }).rows).toEqual([])
 })
 
-test('what was sold last is told by its time, also where an earlier sale arrives after it', () => {
+test('the last sale of an item is the latest by time, even if an older sale arrives after it', () => {
   const movements = movementsOf([90, 20], [40, -4], [60, -4])
   const state = shopWith(movements)
   expect(dormant(state, { storeId: 'main', days: 30, at: AT }).rows).toMatchObject([{ lastSale: daysAgo(40) }])
@@ -317,7 +327,7 @@ test('what was sold last is told by its time, also where an earlier sale arrives
   expect(slots).toMatchObject([{ lastSale: daysAgo(40), lastReceipt: daysAgo(90) }, { lastSale: daysAgo(10) }])
 })
 
-test('an order is late once its lead time is over; the day’s summary tells what ran out', () => {
+test('the stock summary of a day counts late purchase orders and goods that ran out', () => {
   const late = order({ orderedAt: daysAgo(5.5) })
   const state = shopWith(movementsOf([50, 34], [20, -34]), {
     documents: [late, order({ id: 'due', orderedAt: daysAgo(3) })],
@@ -339,7 +349,7 @@ test('an order is late once its lead time is over; the day’s summary tells wha
 const variants = ['s', 'max'].map((id) => ({ id, name: id, price: 1 }))
 const setRules = (...rules: object[]) => command('stock.rules.set', { rules })
 
-test('rules are set and taken away slot by slot, and leave no empty map', () => {
+test('reorder rules are set and removed for each item and variant', () => {
   const state = shop({ items: [tea({ stockByStore: { main: 0 } }), tea({ id: 'shirt', variants })] })
   const withRules = run(
     state,

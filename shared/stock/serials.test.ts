@@ -54,7 +54,7 @@ const shipment = (status: string) =>
   })
 const findUnit = (state: State, serial: string) => findSerial(state, 'phone', serial)
 
-test('a unit goes from hand to hand and is never in two', () => {
+test('a serial number records each sale and return of its unit', () => {
   const stocked = run(start, receive(3, [' a1 ', 'a2', 'a3']))
   const sold = run(stocked, link('s2', ['a1']))
   expect(findUnit(sold, 'a1')).toMatchObject({ status: 'sold', saleId: 's2', lineId: 1 })
@@ -76,7 +76,7 @@ test('a unit goes from hand to hand and is never in two', () => {
   expect(findUnit(run(sold, link('lost', ['a1'])), 'a1')?.status).toBe('returned')
 })
 
-test('one phone sold takes one number, whichever variant it was received as; a pack takes two', () => {
+test('a receipt line takes one serial number for each unit sold, whichever variant was received', () => {
   const stocked = run(start, receive(3, ['a1', 'a2', 'a3']))
   const sold = run(stocked, link('s1', ['a1'], 'black'))
   expect(refusal(() => run(sold, link('s1', ['a2'], 'black')))).toMatch(/^SERIAL_EXCEEDS_LINE/)
@@ -86,7 +86,7 @@ test('one phone sold takes one number, whichever variant it was received as; a p
 test.each([
   command('stock.transfer', { fromStoreId: 'main', toStoreId: 'annex', lines: [{ itemId: 'phone', quantity: 1 }] }),
   shipment('received'),
-])('a unit that came from another shop is sold under its number', (transfer) => {
+])('a transferred unit can be sold under its serial number in its new store ($type)', (transfer) => {
   const sold = run(start, receive(2, ['a1', 'a2']), transfer, link('far', ['a1']))
   expect(findUnit(sold, 'a1')).toMatchObject({ status: 'sold', storeId: 'annex', saleId: 'far' })
   expect(serialSummary(sold).map((row) => [row.storeId, row.sold, row.serials])).toEqual([
@@ -95,12 +95,12 @@ test.each([
   ])
 })
 
-test('a till that no longer knows the transfer names the unit all the same', () => {
+test('a serial number can be sold in another store if the transfer is older than the till’s window', () => {
   const far = { ...run(start, receive(1, ['a1'])), history: { from: LATER } } as State
   expect(findUnit(run(far, link('far', ['a1'])), 'a1')).toMatchObject({ status: 'sold', storeId: 'annex' })
 })
 
-test('an item that never had numbers may get them at its sale', () => {
+test('an item can get its first serial numbers at a sale, and needs them from then on', () => {
   const sold = run(start, link('pack', ['n1', 'n2']))
   expect(findUnit(sold, 'n2')).toMatchObject({ status: 'sold', receivedBy: null })
   expect(refusal(() => run(sold, receive(1)))).toMatch(/^SERIALS_REQUIRED/)
@@ -120,6 +120,6 @@ test.each<[string, object[]]>([
   ['SERIAL_NOT_ON_RECEIPT', [link('s2', ['a'], 'white')]],
   ['SERIAL_NOT_SOLD_HERE', [receive(1, ['a']), link('back', ['a'])]],
   ['UNKNOWN_SALE', [link('nowhere', ['a'])]],
-])('refuses with %s', (code, records) => {
+])('wrong serial numbers are refused with %s (case %$)', (code, records) => {
   expect(refusal(() => run(start, ...records)).split(':')[0]).toBe(code)
 })

@@ -40,7 +40,7 @@ const start: State = {
 }
 const may = { storeId: 'main', from: '2024-05-01', to: '2024-05-31' }
 
-test('a card holds the days of the shop’s clock, and balances whatever else was asked for', () => {
+test('a stock card lists the movements of its days in the shop’s time zone, with opening and closing stock', () => {
   const card = stockCard(start, may)
   expect(card).toMatchObject({ total: 3, opening: 10, closing: 15, inValue: 5000, outValue: 1500 })
   expect(card.rows.map((row) => row.quantity)).toEqual([10, -2, -3])
@@ -51,14 +51,14 @@ test('a card holds the days of the shop’s clock, and balances whatever else wa
   expect(stockCard(start)).toMatchObject({ opening: 11, closing: 21 })
 })
 
-test('what staff took off the shelf is found by the reason they gave', () => {
+test('goods taken by staff are found on the stock card by the reason given', () => {
   const taken = movement('2024-05-02T04:00:00.000Z', -1, { type: 'staff_stock_op', refId: 'd1', reason: 'stock_op d1' })
   const staffDocuments = [{ id: 'd1', type: 'stock_op', data: { reason: 'Smelled' } }] as never
   const state = { ...start, stockMovements: [taken], staffDocuments }
   expect(['smell', 'broken'].map((reason) => stockCard(state, { reason }).total)).toEqual([1, 0])
 })
 
-test('pages hold between 1 and 500 rows; an export holds them all', () => {
+test('a page of the stock card has 500 rows at most, its export has all', () => {
   const page = (limit: number, offset = 0) => stockCard(start, { limit, offset })
   expect([page(0).limit, page(1000).limit, page(2, -3).offset]).toEqual([100, 500, 0])
   expect(page(2, 2).rows).toHaveLength(2)
@@ -73,7 +73,7 @@ const receive = (day: string, quantity: number, cost: number) =>
     { at: `${day}T04:00:00.000Z` },
   )
 
-test('a past valuation knows nothing of later goods, costs or corrections', () => {
+test('a stock valuation of a past day ignores later goods, costs and corrections', () => {
   const empty = shop({ items: [item('tea', 2000, { trackStock: true, cost: 700, categoryId: 'drinks' })] })
   const correct = (day: string, unitCost: number) =>
     command('stock.cost.correct', { itemId: 'tea', unitCost, reason: 'typed wrong' }, { at: `${day}T05:00:00.000Z` })
@@ -99,7 +99,7 @@ test('a past valuation knows nothing of later goods, costs or corrections', () =
   expect(valuationAt(state).rows[0]).toMatchObject({ ...now })
 })
 
-test('counts what has no cost, slot by slot', () => {
+test('a stock valuation counts the slots without a cost', () => {
   const state = shop({
     items: [
       item('shirt', 0, { trackStock: true, variants, stockByStore: { main: { red: 2, blue: 0 }, annex: 3 } }),

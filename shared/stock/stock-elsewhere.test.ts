@@ -6,7 +6,7 @@ const stores = ['main', 'depot', 'annex'].map((id) => ({ id, name: id, active: t
 const sizes = ['s', 'm'].map((id) => ({ id, name: id, price: 10 }))
 const goods = (id: string, overrides: object) => item(id, 10, { trackStock: true, ...overrides })
 
-test('a till learns which other stores hold an item, and nothing of those that don’t', () => {
+test('an item’s stock in other stores lists only stores that have some', () => {
   const items = [
     goods('tea', { stockByStore: { main: 3, depot: 8, annex: 0 } }),
     goods('shirt', { variants: sizes, stockByStore: { depot: { s: 2, m: -1 }, annex: 5 } }),

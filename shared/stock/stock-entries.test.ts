@@ -11,7 +11,7 @@ const items = [
   { id: 'gone', name: 'Tea pot', active: false },
 ] as unknown as Item[]
 
-test('a search lists how a label starts first, then its words, its middle and its codes', () => {
+test('a search for goods first lists names that start with the text, then other names, then codes', () => {
   const labels = searchEntries({ items }, ' TEA ').map(({ label }) => label)
   expect(labels).toEqual(['Tea · Large', 'Iced tea', 'Steak', 'Mug · Blue', 'Mug · Red'])
   expect(searchEntries({ items }, ' ')).toEqual([])
@@ -22,7 +22,7 @@ test.each([
   ['T1', { itemId: 'tea', variantId: 'Large', ambiguous: false }],
   ['TEA-MUG', { itemId: 'mug', variantId: 'Red', ambiguous: true }],
   ['tea-mug', null],
-])('the code %s names %o', (code, match) => {
+])('a scan of the code %s finds %o', (code, match) => {
   const found = codeEntry({ items }, code)
   expect(found && { itemId: found.itemId, variantId: found.variantId, ambiguous: found.ambiguous }).toEqual(match)
 })

@@ -9,8 +9,8 @@ const variants = [
 
 test.each([
   ['each variant at its own cost', { red: 2, blue: 3 }, [5, 40, 320]],
-  ['one quantity for all of them at the item’s', 5, [5, 40, 200]],
-])('a file of the stock values %s, and tells costs only to those who see them', (_name, stock, figures) => {
+  ['pooled variants at the cost of their item', 5, [5, 40, 200]],
+])('the stock export values %s, and has no costs for users who may not see them', (_name, stock, figures) => {
   const shirt = item('shirt', 90, {
     name: 'Shirt',
     trackStock: true,

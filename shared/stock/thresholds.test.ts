@@ -7,7 +7,7 @@ const state = shop()
 state.settings.lowStockThreshold = 10
 const goods = (overrides: Partial<Item>) => item('A', 1, { trackStock: true, ...overrides })
 
-test('the threshold is the item’s, else the shop’s, else 5', () => {
+test('the low-stock threshold is the item’s, else the shop’s, else 5', () => {
   expect(stockThreshold(state, goods({ lowStockThreshold: 0 }))).toEqual({ threshold: 0, source: 'item' })
   expect(stockThreshold(state, goods({ lowStockThreshold: null, reorderPoint: 2 }))).toEqual({
     threshold: 2,
@@ -26,11 +26,11 @@ test.each<[Partial<Item>, string | null]>([
   [{ lowStockThreshold: 0 }, 'out'],
   [{ trackStock: false }, null],
   [{ components: [{ itemId: 'B', quantity: 1 }] }, null],
-])('%j is %s', (more, status) => {
+])('the stock status of an item with %j is %s', (more, status) => {
   expect(stockStatus(state, goods(more))).toBe(status)
 })
 
-test('a shop raises no alarm for goods that it neither sells nor has nor needs', () => {
+test('a store has no stock alert for an item that it neither sells nor stocks nor uses', () => {
   const hat = goods({ availability: { storeIds: ['beach'] }, stockByStore: { depot: 2 } })
   const drink = item('drink', 1, { components: [{ itemId: hat.id, quantity: 1 }] })
   const alarms = (items: Item[]) =>
@@ -42,7 +42,7 @@ test('a shop raises no alarm for goods that it neither sells nor has nor needs',
   expect(stockStatus(state, hat)).toBe('out')
 })
 
-test('each active variant has a slot of its own where stock is kept so', () => {
+test('each active variant has its own stock status, except where variants are pooled', () => {
   const variants = [
     { id: 'red', name: 'Red', price: 1 },
     { id: 'blue', name: 'Blue', price: 1 },

@@ -35,14 +35,14 @@ test.each<[string, Parameters<typeof findUnit>[2], string]>([
   expect(refusal(() => findUnit(cola, id, options))).toContain(message)
 })
 
-test('finds a unit for its use', () => {
+test('a unit that is not for sale can be used in recipes and stock documents', () => {
   expect(findUnit(cola, 'carton')).toBe(carton)
   expect(findUnit(cola, 'sack', { usage: 'recipe' }).id).toBe('sack')
   expect(documentUnit(cola, 'sack')).toEqual({ unitId: 'sack', unitName: 'sack', unitFactor: 12 })
   expect(documentUnit(cola, null)).toEqual({})
 })
 
-test('stock quantities are exact or refused', () => {
+test('a quantity in a unit must convert exactly to the item’s stock quantity', () => {
   const rice = { name: 'Rice', soldByWeight: true }
   expect([baseQuantity(cola, 2, 2.5), baseQuantity(rice, 0.1, 0.7)]).toEqual([5, 0.07])
   expect(refusal(() => baseQuantity(cola, 1, 2.5, 'data.quantity'))).toBe(
@@ -79,7 +79,7 @@ test.each<[string, Partial<State>]>([
     'an option',
     { modifierGroups: [{ id: 'g', name: 'g', options: [{ id: 'o', name: 'o', price: 0, ingredient: line }] }] },
   ],
-])('a unit has served once it is in %s', (_name, more) => {
+])('a unit counts as in use if it is in %s', (_name, more) => {
   expect(unitInUse(shop(more), 'Cola', carton)).toBe(true)
   expect(unitInUse(shop(more), 'Cola', unit('sack'))).toBe(false)
   expect(unitInUse(shop(more), 'Tea', carton)).toBe(false)

@@ -126,7 +126,7 @@ it.each([
   [2, 'average'],
   [3, 'standard'],
 ] as const)(
-  'weeks of trade leave the stock right (seed %i, %s costing)',
+  'stock quantities, values and serial numbers add up after weeks of random trade (seed %i, %s costing)',
   (seed, costing) => {
     const draw = dice(seed)
     const opening = start(costing)
