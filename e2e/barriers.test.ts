@@ -84,7 +84,7 @@ async function scenes(): Promise<string[]> {
   return page.locator('nav.chips a').allTextContents()
 }
 
-test('nothing stops whoever works by keyboard or by ear', async () => {
+test('axe finds no accessibility faults on any page or in common sheets', async () => {
   const names = await scenes()
   const jobs = WIDTHS.flatMap((width) => [
     ...SIDES.map((side) => ({ width, name: side, run: (page: Page) => checkAllPages(page, side, width) })),
@@ -109,7 +109,7 @@ test('nothing stops whoever works by keyboard or by ear', async () => {
   expect([...placesByFault].map(([fault, places]) => `${fault}\n  ${[...places].slice(0, 4).join(', ')}`)).toEqual([])
 }, 3_600_000)
 
-test('by ear and keys the till begins at its search, tells each new total, and lets one skip the menu', async () => {
+test('the till focuses its search, announces each new total, and has a link to skip the menu', async () => {
   const { page } = await open()
   await openScene(page, 'pos')
   const holdsKeys = (selector: string) => page.locator(`${selector}:focus`).waitFor()

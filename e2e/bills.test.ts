@@ -32,7 +32,7 @@ const paper = (page: Page) =>
   })
 const table = (page: Page) => page.getByRole('article').filter({ hasText: 'Table 7' })
 
-test('table 7 gets its bill, orders another round, pays what it had, and takes the receipt home on WhatsApp', async () => {
+test('a bill can be printed again after another order, paid, and its receipt sent by WhatsApp', async () => {
   const { page, context } = await openTill()
   const sheet = page.getByRole('dialog')
   await tapItem(page, 'Rawon')

@@ -24,7 +24,7 @@ async function exportCsv(page: Page): Promise<string> {
   return readFile(await (await saved).path(), 'utf8')
 }
 
-test('an owner adds an item with sizes, options and a photo, raises forty prices, and sells it in its happy hour', async () => {
+test('prices can be imported from CSV, and a new item sold with its variant, option and promotion', async () => {
   await shop.hire('Putu')
   const { page } = await open()
   await connect(page, shop, 'console')
@@ -137,7 +137,7 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
   expect(await receiptText(phone.page)).toMatch(/Besar \+ Gula: Gula aren.*Happy hour -50%.*TOTAL Rp 15\.000/)
 })
 
-test('an item that is opened and saved stays as it was, whatever it holds', async () => {
+test('saving an item without changes keeps all of its data', async () => {
   const gram = { id: 'gram', name: 'g', factor: 0.001 }
   await shop.upsert('items', { id: 'beans', name: 'Biji kopi', price: 0, cost: 200_000, unit: 'kg', units: [gram] })
   await shop.upsert('modifierGroups', {

@@ -8,7 +8,7 @@ import { confirm, connect, goTo, tapItem, waitForNotice } from './till.ts'
 const shop = useShop()
 const open = useBrowser()
 
-test('one of two guests has paid by the printed code: neither a dead till nor another one asks for it again', async () => {
+test('a confirmed QRIS payment is still on its order after a crash, also at another till', async () => {
   await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'soto', name: 'Soto', price: 50_000, active: true, trackStock: false })
   const { page, context } = await open(KEEPS_PROGRAM)

@@ -16,71 +16,74 @@ const SCREENS = [
 /** Key by key, and slower than a scanner: what is drawn between two keys must not take the field away. */
 const type = (field: Locator, text: string) => field.pressSequentially(text, { delay: 60 })
 
-test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees', async ({ name, ...device }) => {
-  const { page } = await open(device)
-  const sheet = page.getByRole('dialog')
-  const basket = page.getByRole('region', { name: 'Current ticket' })
-  await page.getByRole('button', { name: 'Explore the demo' }).click()
+test.each(SCREENS)(
+  'a shift with a sale and a refund closes without a difference on $name',
+  async ({ name, ...device }) => {
+    const { page } = await open(device)
+    const sheet = page.getByRole('dialog')
+    const basket = page.getByRole('region', { name: 'Current ticket' })
+    await page.getByRole('button', { name: 'Explore the demo' }).click()
 
-  // By a tap with an option, by a search, and by a code.
-  await tapItem(page, 'Caffe latte')
-  await sheet.getByText('Oat milk').click()
-  await confirm(page, /^Add to ticket Rp 40.000/)
-  const search = page.getByRole('searchbox')
-  await type(search, 'tote')
-  await expect.poll(() => page.locator('.item-card').count()).toBe(1)
-  await tapItem(page, 'Canvas tote bag')
-  await search.clear()
-  await type(search, '5901234123457')
-  await search.press('Enter')
-  await page.getByRole('button', { name: /^Charge Rp 140.000/ }).waitFor()
+    // By a tap with an option, by a search, and by a code.
+    await tapItem(page, 'Caffe latte')
+    await sheet.getByText('Oat milk').click()
+    await confirm(page, /^Add to ticket Rp 40.000/)
+    const search = page.getByRole('searchbox')
+    await type(search, 'tote')
+    await expect.poll(() => page.locator('.item-card').count()).toBe(1)
+    await tapItem(page, 'Canvas tote bag')
+    await search.clear()
+    await type(search, '5901234123457')
+    await search.press('Enter')
+    await page.getByRole('button', { name: /^Charge Rp 140.000/ }).waitFor()
 
-  if (name === 'a phone') await page.getByRole('button', { name: 'Basket · 3 items' }).click()
-  await basket.locator('.line-content', { hasText: 'Mineral water' }).click()
-  await sheet.getByRole('button', { name: 'Increase' }).click()
-  await confirm(page, /^Update Rp 30.000/)
-  await basket.getByRole('button', { name: 'Discount' }).click()
-  await type(sheet.getByLabel('Value'), '10')
-  await sheet.getByText('Regular customer').click()
-  await confirm(page, 'Save')
+    if (name === 'a phone') await page.getByRole('button', { name: 'Basket · 3 items' }).click()
+    await basket.locator('.line-content', { hasText: 'Mineral water' }).click()
+    await sheet.getByRole('button', { name: 'Increase' }).click()
+    await confirm(page, /^Update Rp 30.000/)
+    await basket.getByRole('button', { name: 'Discount' }).click()
+    await type(sheet.getByLabel('Value'), '10')
+    await sheet.getByText('Regular customer').click()
+    await confirm(page, 'Save')
 
-  // Most of it by card, and the rest with a note that is too large.
-  await page.getByRole('button', { name: /^Charge Rp 139.500/ }).click()
-  await sheet.getByRole('button', { name: 'EDC BCA' }).click()
-  await type(sheet.getByLabel('Amount received'), '100000')
-  const slip = sheet.getByLabel('EDC reference')
-  await type(slip, '987654')
-  expect(await slip.inputValue()).toBe('987654')
-  await sheet.getByRole('button', { name: 'Rp 50.000' }).click()
-  await confirm(page, 'Confirm payment')
-  // The payment named the change as well, before it was booked.
-  await sheet.getByText('Sales receipt').waitFor()
-  await sheet.getByRole('status').getByText('Rp 10.500').waitFor()
-  // The change is read before the receipt, however small the screen.
-  expect(await page.locator('.modal-body').evaluate((body) => body.scrollTop)).toBe(0)
-  expect(await receiptText(page)).toContain('EDC BCA Rp 100.000 Ref. 987654 Cash Rp 39.500')
-  await confirm(page, 'New sale')
+    // Most of it by card, and the rest with a note that is too large.
+    await page.getByRole('button', { name: /^Charge Rp 139.500/ }).click()
+    await sheet.getByRole('button', { name: 'EDC BCA' }).click()
+    await type(sheet.getByLabel('Amount received'), '100000')
+    const slip = sheet.getByLabel('EDC reference')
+    await type(slip, '987654')
+    expect(await slip.inputValue()).toBe('987654')
+    await sheet.getByRole('button', { name: 'Rp 50.000' }).click()
+    await confirm(page, 'Confirm payment')
+    // The payment named the change as well, before it was booked.
+    await sheet.getByText('Sales receipt').waitFor()
+    await sheet.getByRole('status').getByText('Rp 10.500').waitFor()
+    // The change is read before the receipt, however small the screen.
+    expect(await page.locator('.modal-body').evaluate((body) => body.scrollTop)).toBe(0)
+    expect(await receiptText(page)).toContain('EDC BCA Rp 100.000 Ref. 987654 Cash Rp 39.500')
+    await confirm(page, 'New sale')
 
-  await goTo(page, 'Receipts & refunds')
-  await page.getByRole('row', { name: 'Rp 139.500' }).click()
-  await sheet.getByRole('button', { name: 'Refund' }).click()
-  await type(sheet.getByLabel('Refunded quantity Canvas tote bag'), '1')
-  await sheet.getByLabel('Refunded via').selectOption('Cash')
-  await type(sheet.getByLabel('Other reason'), 'Handle torn')
-  await sheet.getByRole('status').getByText('Rp 76.500').waitFor()
-  await confirm(page, 'Refund')
-  await sheet.getByText('Refunded', { exact: true }).waitFor()
-  await confirm(page, 'Close')
+    await goTo(page, 'Receipts & refunds')
+    await page.getByRole('row', { name: 'Rp 139.500' }).click()
+    await sheet.getByRole('button', { name: 'Refund' }).click()
+    await type(sheet.getByLabel('Refunded quantity Canvas tote bag'), '1')
+    await sheet.getByLabel('Refunded via').selectOption('Cash')
+    await type(sheet.getByLabel('Other reason'), 'Handle torn')
+    await sheet.getByRole('status').getByText('Rp 76.500').waitFor()
+    await confirm(page, 'Refund')
+    await sheet.getByText('Refunded', { exact: true }).waitFor()
+    await confirm(page, 'Close')
 
-  await goTo(page, 'Shifts')
-  await page.getByRole('button', { name: 'Close the shift' }).click()
-  await type(sheet.getByLabel('Cash actually counted'), String(500_000 + 39_500 - 76_500))
-  await confirm(page, 'Continue')
-  await confirm(page, 'Confirm shift close')
-  expect(await receiptText(page)).toContain('Expected cash Rp 463.000 Counted cash Rp 463.000 Difference Rp 0')
-})
+    await goTo(page, 'Shifts')
+    await page.getByRole('button', { name: 'Close the shift' }).click()
+    await type(sheet.getByLabel('Cash actually counted'), String(500_000 + 39_500 - 76_500))
+    await confirm(page, 'Continue')
+    await confirm(page, 'Confirm shift close')
+    expect(await receiptText(page)).toContain('Expected cash Rp 463.000 Counted cash Rp 463.000 Difference Rp 0')
+  },
+)
 
-test('the network goes, and the till opens again without it', async () => {
+test('an offline till opens again with its basket, and continues its receipt numbers', async () => {
   const { page, context } = await open(KEEPS_PROGRAM)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
   await waitForProgram(page)
@@ -99,7 +102,7 @@ test('the network goes, and the till opens again without it', async () => {
   expect(Number(second.split('-')[1])).toBe(Number(first.split('-')[1]) + 1)
 })
 
-test('a nervous hand sells once, for the amount that it typed', async () => {
+test('double taps on the payment buttons record one sale, with the typed amount', async () => {
   const { page } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const sheet = page.getByRole('dialog')
   const tapTwice = async (name: string | RegExp, after: number) => {
@@ -120,7 +123,7 @@ test('a nervous hand sells once, for the amount that it typed', async () => {
   await sheet.getByRole('status').getByText('Rp 15.000').waitFor()
 })
 
-test('two quick swipes remove the two dishes that they were on', async () => {
+test('two quick swipes in the basket remove only the two swiped lines', async () => {
   const { page, context } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const fingers = await context.newCDPSession(page)
   await page.getByRole('button', { name: 'Explore the demo' }).click()

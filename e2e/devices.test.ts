@@ -14,7 +14,7 @@ beforeAll(async () => {
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
 })
 
-test('a tablet becomes a till by a code, its printer is tried, and no receipt is lost when its paper runs out', async () => {
+test('a tablet joins with a setup code, and prints a failed receipt after its paper was replaced', async () => {
   const office = (await open()).page
   await connect(office, shop, 'console')
   await goTo(office, 'Settings')
@@ -71,7 +71,7 @@ test('a tablet becomes a till by a code, its printer is tried, and no receipt is
   await expect.poll(receipts).toBe(1)
 })
 
-test('a till that lost its sign-in while it sold is back with its sale by a link, and by the owner’s key a till still', async () => {
+test('a till that lost its sign-in reconnects with a link or the owner’s key, and sends its offline sale', async () => {
   const { page, context } = await open()
   await page.goto(shop.url)
   await enrol(page, shop)
@@ -100,7 +100,7 @@ test('a till that lost its sign-in while it sold is back with its sale by a link
   expect(await page.evaluate(async () => (await fetch('/api/fleet')).status)).toBe(IS_PLAIN ? 200 : 403)
 })
 
-test('the owner’s phone in a cashier’s hand never opens as the owner again, who is back with a PIN, also offline', async () => {
+test('an owner’s phone in use by a cashier needs a PIN to open as the owner again, also offline', async () => {
   await shop.hire('Sari')
   const { page, context } = await open({ viewport: { width: 390, height: 844 }, ...KEEPS_PROGRAM })
   const menu = page.getByRole('button', { name: 'Menu', exact: true })

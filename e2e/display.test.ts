@@ -38,7 +38,7 @@ async function pair(till: Page): Promise<Page> {
   return page
 }
 
-test('a phone is paired by a code, follows a sale from the first tap to the change, and is sent away', async () => {
+test('a paired customer display shows a sale from the first item to the change, until it is disconnected', async () => {
   const till = await openTill()
   const phone = await pair(till)
   await goTo(till, 'Till')
@@ -66,7 +66,7 @@ test('a phone is paired by a code, follows a sale from the first tap to the chan
   await phone.getByText('Layar ini sudah diputus dari kasir.').waitFor()
 })
 
-test('the customer pays the live code of the till, and signs for their room', async () => {
+test('a customer display shows the QRIS code of a payment, and takes the signature for a room', async () => {
   await shop.request('POST', 'api/provider/connect', {})
   await shop.sendCommand('account.open', { id: 'villa', kind: 'folio', label: 'Villa 3' })
   await shop.sendCommand('account.post', { accountId: 'villa', amount: 450_000, reference: 'night' })
@@ -102,7 +102,7 @@ test('the customer pays the live code of the till, and signs for their room', as
   await phone.getByText('Pesanan Anda').waitFor()
 })
 
-test('a phone without a network says in the shop’s name that it waits, also after it was switched on again', async () => {
+test('an offline customer display shows that it waits for the till, also after a reload', async () => {
   await shop.sendCommand('settings.update', {
     requireShift: false,
     businessName: 'Warung Senja',

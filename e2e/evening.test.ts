@@ -62,7 +62,9 @@ async function closeShift(page: Page, cash: number): Promise<string> {
   return receiptText(page)
 }
 
-test('two tills and a waiter share an evening of bad network, and every drawer and dish agrees', async ({ skip }) => {
+test('kitchen slips and drawers are correct after a till and a waiter’s phone were offline at times', async ({
+  skip,
+}) => {
   skip(IS_PLAIN)
   const { page: phone, context: floor } = await device('Wayan', 390, 844)
   const { page: ana, context: counter } = await device('Ana', 1280, 800)
@@ -131,9 +133,7 @@ test('two tills and a waiter share an evening of bad network, and every drawer a
   expect(sales.map(({ total }) => total).sort()).toEqual([290_850, 44_100])
 })
 
-test('what a till gave back without the latest news, and what the shop refused, is known when the drawer is counted', async ({
-  skip,
-}) => {
+test('closing a shift takes the tip of a voided sale and refused cash movements into account', async ({ skip }) => {
   skip(IS_PLAIN)
   await shop.hire('Mila', { role: 'manager' })
   const { page: ana, context: counter } = await device('Ana', 1280, 800)

@@ -7,7 +7,7 @@ const first = useShop({ skipOnboarding: false })
 const second = useShop({ skipOnboarding: false })
 const open = useBrowser()
 
-test('a new owner sets up a café on a phone in Indonesian and sells, then opens a second shop with its setup', async () => {
+test('a shop that was set up on a phone can sell, and its configuration can be imported into another', async () => {
   const { page } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true, locale: 'id-ID' })
   const tap = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).tap()
   await connect(page, first)
@@ -72,7 +72,7 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   await other.page.locator('[data-plugin-switch="restaurant"]:focus').waitFor()
 })
 
-test('a browser that is too old is told what the till needs', async () => {
+test('a browser that is too old shows which version the till needs', async () => {
   const { page } = await open({ locale: 'id-ID' })
   await page.addInitScript('delete Array.prototype.toSorted')
   for (const mode of ['', '?mode=display']) {
@@ -81,7 +81,7 @@ test('a browser that is too old is told what the till needs', async () => {
   }
 })
 
-test('a browser that refuses to keep anything says so', async () => {
+test('a browser that blocks storage shows how to allow it', async () => {
   const { page } = await open({ locale: 'id-ID' })
   await page.addInitScript(() => {
     const refuse = () => {

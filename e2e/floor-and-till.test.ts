@@ -37,7 +37,7 @@ async function orders() {
   })
 }
 
-test('table 7, from the waiter on the floor to the cashier at the till', async () => {
+test('a ticket that a waiter and a cashier change at once keeps all dishes, and can be split and paid', async () => {
   const { page: phone, context: floor } = await device('Wayan', 390, 844)
   const till = await device('Ana', 1280, 800)
   const { page } = till

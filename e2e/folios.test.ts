@@ -39,7 +39,7 @@ async function till(name: string, width: number, height: number) {
 const owed = async (id: string) => receivableBalance(await shop.state(), id)
 const sheet = (page: Page) => page.getByRole('dialog')
 
-test('a guest stays, eats on the room, signs and leaves; the agency takes over the rest', async () => {
+test('a folio can be charged offline, signed and partly paid, and its rest moved to an agency', async () => {
   const { page } = await till('Dewi', 1280, 800)
   const { page: cafe, context: inCafe } = await till('Ana', 390, 844)
 
@@ -98,7 +98,7 @@ test('a guest stays, eats on the room, signs and leaves; the agency takes over t
   expect(Date.parse(due?.dueAt ?? '') - Date.parse(due?.at ?? '')).toBe(30 * 86_400_000)
 })
 
-test('on Friday the owner sees who is late, reminds them, and collects a part', async () => {
+test('an overdue account can be reminded, and its partial settlement corrected', async () => {
   const { page } = await open({ viewport: { width: 1280, height: 800 } })
   await connect(page, shop, 'console')
   await goTo(page, 'Accounts & balances')
@@ -147,7 +147,7 @@ async function correct(page: Page): Promise<void> {
   await expect.poll(() => owed('warung')).toBe(800_000)
 }
 
-test('a regular pays their tab at the till, found by the last digits of their phone', async () => {
+test('a cashier finds a customer by the last digits of their phone, and settles their debt', async () => {
   const { page } = await till('Bayu', 390, 844)
   await goTo(page, 'Customers')
   await page.getByPlaceholder('Name, phone, email…').fill('3308')

@@ -24,9 +24,7 @@ afterAll(() => {
 const shop = useShop()
 const open = useBrowser(shop)
 
-test('a till that nobody locks sells on each of fourteen days, and opens for the team on the two without internet', async ({
-  skip,
-}) => {
+test('a till stays signed in for fourteen days, and accepts PINs on days without internet', async ({ skip }) => {
   skip(IS_PLAIN)
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
   for (const name of ['Ana', 'Budi']) await shop.hire(name)

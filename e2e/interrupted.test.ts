@@ -6,7 +6,7 @@ import { connect, createScanner, goTo } from './till.ts'
 const shop = useShop()
 const open = useBrowser(shop)
 
-test('whoever is called away from a form loses no word of it', async () => {
+test('closing a changed form asks first, and keeps the input if editing continues', async () => {
   const { page } = await open()
   await connect(page, shop, 'console')
   await goTo(page, 'Catalog')
@@ -53,7 +53,7 @@ test('whoever is called away from a form loses no word of it', async () => {
   expect(page.url()).toContain(shop.url)
 })
 
-test('two quick changes in the settings both count, and a date is typed digit by digit', async () => {
+test('quick changes in the settings are all saved, and a report date can be typed', async () => {
   const { page } = await open()
   await connect(page, shop, 'console')
   const cashSettings = async () => {

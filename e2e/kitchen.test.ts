@@ -45,7 +45,7 @@ const switchOff = (page: Page, off: boolean) =>
   }, off)
 const tickets = (page: Page) => page.getByRole('article').filter({ hasText: 'Meja 4' })
 
-test('a round is sent with its save, a course waits, and a slip that a printer refused comes out later, once', async () => {
+test('kitchen slips print on save, held dishes wait, and a failed slip prints once after a retry', async () => {
   const { page } = await openApp({ viewport: { width: 1024, height: 768 }, hasTouch: true })
   const sheet = page.getByRole('dialog')
   const saveAndSend = async () => {

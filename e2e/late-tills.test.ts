@@ -15,7 +15,7 @@ beforeAll(async () => {
   await hire('Budi')
 })
 
-test('a till that was offline while its table was paid follows by itself, and names what the guests may want back', async ({
+test('dishes added offline stay open, and removed ones are listed, if another till was paid meanwhile', async ({
   skip,
 }) => {
   skip(IS_PLAIN)

@@ -20,7 +20,7 @@ const countMovements = (page: Page) =>
     () => document.getAnimations().filter((one) => one.playState === 'running' && !('animationName' in one)).length,
   )
 
-test('on a phone a sheet that still moves is tapped where it will stand, and one that leaves is in nobody’s way', async () => {
+test('a sheet can be tapped at its final place while it opens, and blocks no taps while it closes', async () => {
   const { page } = await open({ ...PHONE, ...MOVES })
   await page.getByRole('button', { name: 'Explore the demo' }).tap()
   await tapItem(page, 'Mineral water')
@@ -47,7 +47,7 @@ test('on a phone a sheet that still moves is tapped where it will stand, and one
   }
 })
 
-test('a page drawn again by itself moves on, and never starts anew', async () => {
+test('a page that is drawn again continues its entry animation instead of restarting it', async () => {
   const { page, context } = await open(MOVES)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
   await slowDown(page)
@@ -68,7 +68,7 @@ test('a page drawn again by itself moves on, and never starts anew', async () =>
   await expect.poll(async () => (await entry())?.[0] ?? 0).toBeGreaterThan(before)
 })
 
-test('a page whose code is there before its first frame is seen', async () => {
+test('a page becomes visible even if it is drawn again before its first frame', async () => {
   const { page } = await open(MOVES)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
   await page.evaluate(async () => {
@@ -82,7 +82,7 @@ test('a page whose code is there before its first frame is seen', async () => {
   await expect.poll(seen).toBe('1')
 })
 
-test('nothing moves for somebody who asked for that', async () => {
+test('nothing is animated if the device asks for reduced motion', async () => {
   const { page } = await open(PHONE)
   await page.getByRole('button', { name: 'Explore the demo' }).tap()
   await slowDown(page)

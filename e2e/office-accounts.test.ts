@@ -26,7 +26,7 @@ const menu = async (page: Page, entry: string) => {
   await page.getByRole('menuitem', { name: entry }).click()
 }
 
-test('an invited manager creates a password from the mail, and keeps the account behind a second step', async () => {
+test('an invited manager can set a password, turn on two-factor sign-in, and use a recovery code', async () => {
   const office = await open()
   await connect(office.page, shop, 'console')
   await goTo(office.page, 'Settings')

@@ -37,7 +37,7 @@ const sheet = (page: Page) => page.getByRole('dialog')
 const close = (page: Page) => sheet(page).getByRole('button', { name: 'Close' }).click()
 const ordered = async () => (await shop.state()).engagements ?? []
 
-test('a cake is ordered with a deposit, found by the end of a phone number, and paid at its old price', async () => {
+test('an order with a deposit is found by phone number, and keeps its price if the item gets dearer', async () => {
   const { page, context } = await till('Ana')
   await tapItem(page, 'Cake')
   await page
@@ -83,7 +83,7 @@ test('a cake is ordered with a deposit, found by the end of a phone number, and 
   ])
 })
 
-test('the till says where an order will cost something else, and leaves a deposit that somebody typed', async () => {
+test('the order form shows if the price will differ, and keeps a typed deposit if the policy changes', async () => {
   const { page } = await till('Ana', 1280, 800)
   await tapItem(page, 'Cake')
   await page.getByRole('button', { name: 'Discount' }).click()
@@ -134,7 +134,7 @@ const orderIt = (page: Page) =>
     .getByRole('button', { name: /^Order Rp/ })
     .click()
 
-test('a company fetches its lunch: the till says whose account that goes on, and the one with two weeks to pay is in reach', async () => {
+test('the payment sheet shows whose account is charged and when it is due, and offers other accounts', async () => {
   await shop.upsert('paymentMethods', { id: 'later', name: 'On account', type: 'account', active: true })
   await shop.sendCommand('account.open', { id: 'office', kind: 'company', label: 'PT Sinar Bali', termsDays: 14 })
   // An order is a customer's: whoever took it by phone added them once more.
@@ -162,7 +162,7 @@ test('a company fetches its lunch: the till says whose account that goes on, and
   expect(Math.round((Date.parse(payments[0]?.dueAt ?? '') - Date.parse(at)) / (24 * HOUR))).toBe(14)
 })
 
-test('goods that are not here are ordered in, set aside once they arrive, and the customer hears of it', async () => {
+test('a special order reserves its item once it arrives, and the customer can be told by WhatsApp', async () => {
   await shop.upsert('suppliers', { id: 'atelier', name: 'Atelier' })
   await shop.upsert('items', { id: 'sofa', name: 'Sofa', price: 900_000, trackStock: true })
   const paper = { storeId: 'main', supplierId: 'atelier', lines: [{ itemId: 'sofa', quantity: 1, cost: 1 }] }
@@ -202,7 +202,7 @@ test('goods that are not here are ordered in, set aside once they arrive, and th
   expect((await ordered())[0]?.reservations).toMatchObject([{ quantity: 1 }])
 })
 
-test('what was baked this morning is handed over, though nobody has written it down', async () => {
+test('an order without recorded stock can be handed over with a manager’s approval', async () => {
   await shop.upsert('items', { id: 'roll', name: 'Roll', price: 11_000, trackStock: true })
   await saveOrder('rolls-wayan', { lines: [{ itemId: 'roll', quantity: 50 }] })
   const { page } = await till('Ana')
@@ -224,7 +224,7 @@ test('what was baked this morning is handed over, though nobody has written it d
     ])
 })
 
-test('two tills change one order, one of them without the network: neither loses a line', async ({ skip }) => {
+test('changes of two tills to the same order are merged, also if one till was offline', async ({ skip }) => {
   skip(IS_PLAIN)
   await saveOrder('cake-wayan')
   const { page: desk } = await till('Dewi', 1280, 800)
@@ -254,7 +254,7 @@ test('two tills change one order, one of them without the network: neither loses
   expect((await cake())?.lines.map(({ itemId }) => itemId)).toEqual(['cake', 'cake', 'candle'])
 })
 
-test('an order that nobody comes for is cancelled, and half of its deposit kept as promised', async () => {
+test('cancelling a no-show order keeps the part of the deposit that the policy sets', async () => {
   const deposit = { amount: 200_000, payments: [{ methodId: 'cash', amount: 200_000 }], shiftId: 'day' }
   // It was to be fetched an hour ago.
   await saveOrder('late-cake', { deposit }, new Date(Date.now() - 2 * HOUR))

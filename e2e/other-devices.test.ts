@@ -15,7 +15,7 @@ afterAll(proxy.close)
 
 const PHONE = { viewport: { width: 390, height: 844 }, ...KEEPS_PROGRAM }
 
-test('a phone joins by its code, sells also without a network, and a customer’s display follows it', async () => {
+test('a phone joins with a setup link, sells offline, and pairs a customer display', async () => {
   await shop.sendCommand('settings.update', {
     requireShift: false,
     businessName: 'Warung Senja',
@@ -56,7 +56,7 @@ test('a phone joins by its code, sells also without a network, and a customer’
   await display.getByRole('listitem').getByText('Es teh').waitFor()
 })
 
-test('while the shop server is down and its proxy answers for it, a till opens, sells and shows its photos', async () => {
+test('a till opens, sells and shows photos while a proxy answers for the stopped server', async () => {
   const photo = await readFile('docs/till.png', 'base64')
   await shop.upsert('items', {
     id: 'kopi',
@@ -90,9 +90,7 @@ test('while the shop server is down and its proxy answers for it, a till opens, 
   await expect.poll(shop.receiptNumbers, { timeout: 60_000 }).toEqual(numbers)
 })
 
-test('a phone joins for a waiter, who knows the guests and takes no money; made a till, it ends its payment before it is a phone again', async ({
-  skip,
-}) => {
+test('a till that becomes a waiter’s phone during a payment can finish it, but not start another', async ({ skip }) => {
   skip(IS_PLAIN)
   await shop.upsert('customers', { id: 'rina', name: 'Rina Dewi' })
   const { code } = await shop.request('POST', 'api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })

@@ -35,7 +35,7 @@ async function charge(page: Page, method: string): Promise<void> {
   await confirm(page, 'Confirm payment')
 }
 
-test('a customer pays a live code, and the sale completes by itself', async () => {
+test('a sale completes by itself after the customer paid its QRIS code', async () => {
   const page = await openTill()
   // As on an iPad, which says nothing before a tap had it speak.
   await page.evaluate(() => {
@@ -58,7 +58,7 @@ test('a customer pays a live code, and the sale completes by itself', async () =
   await expect.poll(() => salesBy('qris-live')).toBe(1)
 })
 
-test('one of two guests has paid: whoever leaves the payment is told, and finds that money there again', async () => {
+test('leaving a partly paid bill shows a warning, and keeps the confirmed payment', async () => {
   const page = await openTill()
   const sheet = page.getByRole('dialog').last()
   for (const _guest of [1, 2]) await tapItem(page, 'Es teh')
@@ -97,7 +97,7 @@ test('one of two guests has paid: whoever leaves the payment is told, and finds 
   ])
 })
 
-test('a cancelled payment that succeeds late waits for the owner', async () => {
+test('a cancelled payment that succeeds later is listed until it is resolved', async () => {
   const page = await openTill()
   await charge(page, 'qris-live')
   await page.getByRole('button', { name: 'Request cancellation' }).click()
@@ -116,7 +116,7 @@ test('a cancelled payment that succeeds late waits for the owner', async () => {
   await page.getByText('No payment to reconcile').waitFor()
 })
 
-test('an owner finds the transfers without a photo in two taps, and adds one', async () => {
+test('a transfer without proof is listed on the payments page until a photo is added', async () => {
   await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
   const lines = [{ itemId: 'tea', quantity: 1 }]
@@ -136,7 +136,7 @@ test('an owner finds the transfers without a photo in two taps, and adds one', a
   await page.getByRole('button', { name: 'Transfers without proof: 2 · Rp 20.000' }).waitFor()
 })
 
-test('without a network the first guest can scan the shop’s own code, and a tile whose photo is missing has a face', async () => {
+test('an offline till shows the shop’s QRIS image, and initials for an item without its photo', async () => {
   const missing = `media:${'0'.repeat(64)}`
   await shop.upsert('items', { id: 'juice', name: 'Jus jeruk', price: 15_000, trackStock: false, imageUrl: missing })
   await shop.upsert('paymentMethods', { id: 'code', name: 'QRIS Senja', type: 'qris', active: true, qrImage: PICTURE })

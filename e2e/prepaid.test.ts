@@ -69,7 +69,7 @@ async function sellGift(page: Page, amount: number): Promise<string> {
   return (await page.locator('.card-face b').first().innerText()).trim()
 }
 
-test('a gift card goes out by WhatsApp; another till reads it, and takes the rest in cash', async () => {
+test('a gift card can be sent by WhatsApp, and used at another till with the rest in cash', async () => {
   const { page: desk, context } = await till('Ana')
   const code = await sellGift(desk, 100_000)
   await sheet(desk).getByRole('img', { name: 'Card QR code' }).waitFor()
@@ -106,7 +106,7 @@ test('a gift card goes out by WhatsApp; another till reads it, and takes the res
   await sheet(bar).getByText('Used up').waitFor()
 })
 
-test('a pass pays the class and not the tea; what comes back from a walk-in is a voucher', async () => {
+test('a punch card pays only for its classes, and store credit without a customer is a voucher', async () => {
   const { page } = await till('Dewi')
   await forSari(page)
   await tapItem(page, 'Ten classes')
@@ -144,7 +144,7 @@ test('a pass pays the class and not the tea; what comes back from a walk-in is a
   await expect.poll(lots).toContainEqual(['refund', 25_000])
 })
 
-test('offline a card pays up to the limit of the shop; the owner sees what is owed', async () => {
+test('a gift card pays up to the offline limit, and the office shows what is left of it', async () => {
   const { page, context } = await till('Ana')
   const code = await sellGift(page, 200_000)
   await next(page)

@@ -52,7 +52,7 @@ const SCREENS = [
   { name: 'a phone on its side', viewport: { width: 740, height: 360 }, hasTouch: true },
 ]
 
-test.each(SCREENS)('on $name nothing lies over a button, and no message moves one', async ({ name, ...device }) => {
+test.each(SCREENS)('no button is covered, or moved by a message, on $name', async ({ name, ...device }) => {
   const { page } = await open(device)
   const sheet = page.getByRole('dialog')
   const action = (key: string) => page.locator(`[data-action="${key}"]:visible`).first()
@@ -103,7 +103,7 @@ test.each(SCREENS)('on $name nothing lies over a button, and no message moves on
   expect(await covered(page)).toEqual([])
 })
 
-test.each(SCREENS)('on $name the network comes and goes without moving anything', async ({ name: _, ...device }) => {
+test.each(SCREENS)('no button moves on $name if the network is lost', async ({ name: _, ...device }) => {
   const { page, context } = await open(device)
   await connect(page, shop)
   await page.locator('.topbar').waitFor()
@@ -117,7 +117,7 @@ test.each(SCREENS)('on $name the network comes and goes without moving anything'
   expect(await height('.offline-bar')).toBeLessThanOrEqual(await height('.topbar'))
 })
 
-test('on a small phone a long message names the page that it covers, and leaves the amount in sight', async () => {
+test('a long message on a small phone repeats the title that it covers, and leaves the amount visible', async () => {
   const { page } = await open({ viewport: { width: 360, height: 640 }, hasTouch: true, locale: 'id-ID' })
   await page.getByRole('button', { name: 'Coba demo' }).click()
   await page.locator('.item-card', { hasText: 'Air mineral' }).click()
@@ -131,7 +131,7 @@ test('on a small phone a long message names the page that it covers, and leaves 
   expect(await text.evaluate((said) => getComputedStyle(said, '::before').content)).toContain('Bayar pesanan')
 })
 
-test('on a tablet on its side long names, large letters, amounts in millions and many notices leave every button in reach', async () => {
+test('long names, large text, high amounts and many notices cover no button on a tablet', async () => {
   const [store] = (await shop.state()).stores
   await shop.upsert('stores', { id: store?.id, name: 'Warung Makan Bu Haji Siti Khodijah Cabang Kebayoran Baru' })
   const items = ['Oven', 'Mixer', 'Kulkas', 'Kompor']

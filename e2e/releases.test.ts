@@ -14,7 +14,7 @@ afterAll(() => rmSync(outDir, { recursive: true }))
 const shop = useShop({ client: outDir })
 const open = useBrowser()
 
-test('a till that was left open opens every page after a new release came, and takes the new one once it is locked', async () => {
+test('an open till can open every page after a new release, and loads the release when it is locked', async () => {
   const { page, context } = await open(KEEPS_PROGRAM)
   await connect(page, shop)
   await waitForProgram(page)

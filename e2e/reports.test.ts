@@ -8,7 +8,7 @@ const shop = useShop()
 const open = useBrowser(shop)
 const DAY = 86_400_000
 
-test('an owner on a phone sees yesterday and who gave discounts, tells a partner, and sends the month on', async () => {
+test('an owner can read, share and export reports on a phone, and turn on the daily summary', async () => {
   await shop.upsert('items', { id: 'rendang', name: 'Rendang', price: 60_000, trackStock: false })
   await shop.hire('Dewi', { role: 'manager' })
   const till = (await open()).page

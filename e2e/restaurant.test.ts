@@ -58,7 +58,7 @@ async function dishes() {
   }))
 }
 
-test('a waiter and the kitchen work through an evening together', async () => {
+test('each ordered dish reaches the kitchen once, also if its ticket is moved, merged or split', async () => {
   const [{ page: phone, context }, { page: kitchen }] = await Promise.all([
     device('Wayan', 390, 844, app),
     device('Ketut', 1024, 768),

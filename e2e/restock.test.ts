@@ -6,7 +6,7 @@ import { confirm, connect, goTo } from './till.ts'
 const shop = useShop()
 const open = useBrowser(shop)
 
-test('an owner says how much to keep, orders what is missing, and labels what came', async () => {
+test('stock rules propose a purchase order, and each received piece gets a printed label', async () => {
   await shop.upsert('suppliers', { id: 'sari', name: 'UD Sari' })
   await shop.upsert('items', { id: 'sambal', name: 'Sambal matah', price: 45_000, cost: 20_000 })
   const { page } = await open()

@@ -41,7 +41,7 @@ async function signIn(page: Page, name: string): Promise<void> {
 
 const joined = (page: Page) => page.locator('[data-relay-mode="relay"]').waitFor({ state: 'attached' })
 
-test('from noon to the evening without the internet, a phone, a till and the kitchen serve the same table', async () => {
+test('a phone, a till and the kitchen share a ticket without internet, also after the hub restarted', async () => {
   const { context } = await open()
   await context.addInitScript({ content: app })
   const bar = await till(context, 'Made', 1280, 800)

@@ -8,7 +8,7 @@ const open = useBrowser(shop)
 
 beforeAll(() => shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false }))
 
-test('an owner adds a cashier with a role of their own, changes service and receipt, and the next sale shows it', async () => {
+test('a new role, service charge and receipt text in the settings apply to the next sale', async () => {
   const { page } = await open()
   const tap = (name: string | RegExp) => page.getByRole('button', { name }).click()
   await connect(page, shop)
@@ -70,7 +70,7 @@ test('an owner adds a cashier with a role of their own, changes service and rece
   expect(await receiptText(till.page)).toMatch(/Warung Ayu[\s\S]*Sampai besok!/)
 })
 
-test('a shop that knows no customer yet turns a delivery platform on from its form', async () => {
+test('the form of a delivery platform can create the customer that it needs', async () => {
   const { page } = await open()
   const tap = (name: string | RegExp) => page.getByRole('button', { name }).click()
   await connect(page, shop, 'console')

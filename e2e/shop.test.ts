@@ -21,7 +21,7 @@ async function openTill() {
   return device
 }
 
-test('a sale made without the network arrives once, also when the page was killed', async () => {
+test('an offline sale arrives exactly once, also if the page crashed', async () => {
   const { page, context } = await openTill()
   await unlock(page, 'Ana')
   await openShift(page, 0)
@@ -51,7 +51,7 @@ test('a sale made without the network arrives once, also when the page was kille
   await office.page.getByRole('row', { name: `#${number}` }).waitFor()
 })
 
-test('two windows of one till sell at the same time: nothing is lost, and no number comes twice', async () => {
+test('two windows of one till can sell at once without losing sales or repeating receipt numbers', async () => {
   const { page } = await openTill()
   await unlock(page, 'Budi')
   await openShift(page, 0)
@@ -74,7 +74,7 @@ test('two windows of one till sell at the same time: nothing is lost, and no num
     .toEqual(sold.sort())
 })
 
-test('a refused sale waits with its reason, until its cashier signs it again', async () => {
+test('a refused sale is listed with its reason, and accepted after the cashier enters their PIN again', async () => {
   const { page, context } = await openTill()
   await unlock(page, 'Citra')
   await openShift(page, 0)

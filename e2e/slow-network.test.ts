@@ -6,7 +6,7 @@ import { enrol, goTo, payCash, tapItem, unlock } from './till.ts'
 const shop = useShop()
 const open = useBrowser()
 
-test('a new device answers while the rest of the program is still on its way, and after the network broke off', async () => {
+test('a new device keeps the typed access key while the program loads, and retries a failed download', async () => {
   const { page } = await open()
   let arrives = () => {}
   const coming = new Promise<void>((resolve) => {
@@ -28,7 +28,7 @@ test('a new device answers while the rest of the program is still on its way, an
   await page.getByText('Open the till to start selling').waitFor()
 })
 
-test('a till shows its lock before the program is there, and takes a PIN and a language meanwhile', async () => {
+test('the lock screen accepts a PIN and a language before the program has loaded', async () => {
   await shop.hire('Ana', { role: 'owner' })
   // Without the second it begins, and has no workspace yet.
   for (const late of [/assets\/program-/, /assets\/shop-/]) {
@@ -53,7 +53,7 @@ test('a till shows its lock before the program is there, and takes a PIN and a l
   }
 })
 
-test('a new till sells before the weeks of its shop are here, also where the network breaks off and it is closed meanwhile', async ({
+test('a new till can sell before it has the older receipts, and gets them after a network failure', async ({
   skip,
 }) => {
   skip(IS_PLAIN)

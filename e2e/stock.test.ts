@@ -6,7 +6,7 @@ import { confirm, connect, goTo } from './till.ts'
 const shop = useShop()
 const open = useBrowser(shop)
 
-test('an order of any goods names the shop and its units to the supplier, and is found by the words of the list', async () => {
+test('a purchase order is found by its status, and its message to the supplier has the units', async () => {
   await shop.upsert('suppliers', { id: 'subak', name: 'Subak Tani', phone: '0812 3456 7890' })
   const rice = { id: 'rice', name: 'Beras merah', soldByWeight: true, unit: 'kg' }
   await shop.upsert('items', { ...rice, price: 30_000, cost: 20_000 })
@@ -28,7 +28,7 @@ test('an order of any goods names the shop and its units to the supplier, and is
   expect(decodeURIComponent(message ?? '')).toMatch(/\*Purchase order\* PO-1[\s\S]+- Beras merah: 12.5 kg/)
 })
 
-test('who runs the shop sees what runs low, orders it, and receives half of it with its freight', async () => {
+test('an item that runs low can be ordered and partly received, and its cost includes the freight', async () => {
   await shop.upsert('suppliers', { id: 'tirta', name: 'CV Tirta' })
   const stock = { stockByStore: { main: 2 }, lowStockThreshold: 6, supplierId: 'tirta' }
   await shop.upsert('items', { id: 'arak', name: 'Arak Karangasem', price: 90_000, cost: 50_000, ...stock })

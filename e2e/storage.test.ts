@@ -25,7 +25,7 @@ async function openWindow(page: Page): Promise<Page> {
   return page
 }
 
-test('two windows of one till lose no sale, also when they sell at the same moment', async () => {
+test('the till’s storage keeps every sale if two windows write at once, or one crashes', async () => {
   const { context, page } = await openDevice()
   const one = await openWindow(page)
   const workspace = { version: 1, state: { items: [], sales: [], audit: [] }, outbox: [], deviceId: 'till-1' }

@@ -66,7 +66,7 @@ async function photograph(page: Page): Promise<void> {
   await page.getByRole('img', { name: 'Proof 1' }).last().waitFor()
 }
 
-test('sixty lines are counted without a network, the phone dies half-way, and the stock equals the shelf', async () => {
+test('an offline stock count survives a crash, and sets the stock after its approval', async () => {
   const session = { id: 'ses', storeId: 'main', title: 'Dry goods' }
   await shop.sendCommand('staff.count.session', session, { actor: 'deployment-owner' })
   const { page, context } = await open({ ...PHONE, ...KEEPS_PROGRAM })
@@ -125,7 +125,7 @@ test('sixty lines are counted without a network, the phone dies half-way, and th
   for (const { id, has } of SHELF.slice(1)) expect(stockOf(findById(items, id) as Item), id).toBe(has)
 })
 
-test('a delivery is received blind, with a photo and two broken bottles, and its order follows', async () => {
+test('a delivery report hides the ordered quantity, needs photos, and updates the purchase order', async () => {
   await shop.upsert('suppliers', { id: 'sari', name: 'UD Sari' })
   const lines = [{ itemId: 'goods-1', quantity: 24, cost: 5_000 }]
   const order = { id: 'po', type: 'purchase_order', status: 'ordered', supplierId: 'sari', storeId: 'main', lines }
@@ -176,7 +176,7 @@ test('a delivery is received blind, with a photo and two broken bottles, and its
   expect(staffExpectedDeliveries.map(({ status }) => status)).toEqual(['received', 'expected'])
 })
 
-test('twelve crates leave one shop, eleven arrive, and the missing one is seen', async () => {
+test('a transfer that arrives incomplete shows the difference, and adds only the received quantity', async () => {
   const before = (await stock('goods-2')) ?? 0
   await shop.sendCommand('stock.adjust', { itemId: 'goods-2', storeId: 'main', quantity: 20, reason: 'Found' })
   await shop.sendCommand('stock.rules.set', { storeId: 'ubud', rules: [{ itemId: 'goods-2', min: 5, max: 12 }] })

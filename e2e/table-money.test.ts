@@ -39,7 +39,7 @@ async function charge(page: Page, table: string, addedDish?: string): Promise<vo
   await page.getByRole('button', { name: /^Charge/ }).click()
 }
 
-test('what came twice for a table is told where it was taken, and goes back from there', async ({ skip }) => {
+test('money that two tills took for the same ticket is reported, and can be returned', async ({ skip }) => {
   skip(IS_PLAIN)
   const tables = ['Terrace 1', 'Terrace 2']
   for (const [id, name] of tables.entries()) {

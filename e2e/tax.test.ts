@@ -26,7 +26,7 @@ const taxDue = (page: Page) => page.locator('.tax-due .amount').innerText()
 /** As people read it, whatever kind of blank stands in it. */
 const plain = (text: string) => text.replace(/\s/g, ' ')
 
-test('a restaurant in Denpasar confirms its taxes, sells, and reads, prints and closes the month as one amount', async () => {
+test('a tax month can be printed and closed, and late sales count in the next one', async () => {
   await shop.hire('Putu')
   await shop.upsert('categories', { id: 'food', name: 'Makanan', taxClass: 'food_beverage' })
   await shop.upsert('items', {
@@ -103,7 +103,7 @@ const photo = (page: Page) =>
     return canvas.toDataURL('image/png').split(',')[1] ?? ''
   })
 
-test('a menu of three photos is checked, corrected and on sale', async () => {
+test('a menu import from photos creates the items as they were corrected', async () => {
   const { page } = await open()
   await connect(page, shop, 'console')
   await goTo(page, 'Catalog')

@@ -34,9 +34,7 @@ async function selfie(page: Page): Promise<void> {
   await page.getByRole('img', { name: 'Clock-in selfie' }).waitFor()
 }
 
-test('six people clock in at one till while its cashier sells, and a forgotten evening is put right', async ({
-  skip,
-}) => {
+test('staff can clock in at a till during a sale, and a missed clock-out can be corrected', async ({ skip }) => {
   skip(IS_PLAIN)
   await shop.upsert('items', {
     id: 'coffee',
@@ -110,7 +108,7 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
   expect(witaInput((await found())?.clockOut)).toBe(witaInput(alarm))
 })
 
-test('whoever came in at one till leaves at the next', async () => {
+test('staff can clock in at one till, and clock out at another', async () => {
   await shop.hire('Gita', { role: 'waiter' })
   await shop.sendCommand('staff.clock.config', { selfie: { main: 'off' } })
   const [first, second] = [(await open()).page, (await open()).page]

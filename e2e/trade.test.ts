@@ -41,7 +41,7 @@ const button = (page: Page, name: string | RegExp) => page.getByRole('button', {
 const sheet = (page: Page) => page.getByRole('dialog')
 const owed = async () => accountBalance(await shop.state(), 'dewi')
 
-test('a hardware store sells on account, collects on Friday, and its owner sees on a phone who owes', async () => {
+test('a sale on account and its partial payment at the till are shown on the owner’s phone', async () => {
   const owner = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const { page: phone } = owner
   await connect(phone, shop, 'console')

@@ -6,7 +6,7 @@ import { confirm, enrol, goTo, openShift, payCash, tapItem, unlock } from './til
 const shop = useShop()
 const open = useBrowser(shop)
 
-test('a new employee practises on a real till, and nothing of it counts', async () => {
+test('training sales don’t count, and leave the till’s basket as it was', async () => {
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 20_000, trackStock: false })
   await shop.hire('Maya', { role: 'manager' })
   await shop.hire('Nia')

@@ -17,7 +17,7 @@ beforeAll(async () => {
   await shop.hire('Made', { role: 'manager' })
 })
 
-test('a new version waits for the cashier, and one that does not start is taken back with the basket still there', async () => {
+test('an app update waits for the cashier, and one that doesn’t start is undone, with the basket kept', async () => {
   // The app brings its files itself: a worker from the first, plain load would answer with the old ones.
   const { page, context } = await open({ serviceWorkers: 'block' })
   await context.addInitScript({ content: app })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Catalogue, createCatalogues } from './catalogues.ts'
 
-test('a sale finds the prices of its day, however many came since, also while the last ones are made', () => {
+test('every earlier catalogue can be read, also while the server rebuilds them after a restart', () => {
   const catalogue = (price: number) =>
     ({ snapshot: { items: [{ id: 'coffee', price }] }, caps: [] }) as object as Catalogue
   const before = createCatalogues()

@@ -12,7 +12,7 @@ import { coffeeSale, openOffice, openTill, PASSWORD, PIN } from './testing.ts'
 
 const pulledState = ([, { state }]: [number, { state?: unknown }]) => state as State
 
-test('an account holds the books of its own shops, and neither it nor a till holds anybody’s PIN', async () => {
+test('an account gets only the sales of its own stores, and neither accounts nor tills get PIN hashes', async () => {
   const { mia, owner, till, grant, browser } = await openOffice()
   const sold = coffeeSale({ grant })
   const mailed = command('receipt.email', { saleId: sold.id, to: 'guest@example.com' }, { actor: 'ana', grant })
@@ -52,7 +52,7 @@ test('an account holds the books of its own shops, and neither it nor a till hol
   expect((await account('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]).toBe(200)
 })
 
-test('an account acts as its own member, with the role of every shop that it touches', async () => {
+test('an account acts only as its own staff member, with the member’s role in each affected store', async () => {
   const table3 = { id: 'table-3', storeId: 'beach', zoneId: 'z', name: '3', capacity: 2, sortOrder: 0, active: true }
   const { mia, push, till, owner, grant: ofAna } = await openOffice({ restaurantTables: [table3] })
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
@@ -76,7 +76,7 @@ test('an account acts as its own member, with the role of every shop that it tou
   expect(await push('ticket.unbill', { ticketId: 't1' }, { id: table3.id })).toBe('STAFF_STORE_DENIED')
 })
 
-test('a manager of one shop changes nothing of another one, on a till either', async () => {
+test('a manager can’t apply the stock count of another store, not even at a till', async () => {
   const { browser, owner, shop } = await openOffice({ items: [item('beans', 0, { trackStock: true })] })
   const [, { ticket }] = await browser()('POST /api/app/signin', { email: 'mia', password: PASSWORD })
   const tablet = browser()
@@ -94,7 +94,7 @@ test('a manager of one shop changes nothing of another one, on a till either', a
   expect(shop().state.items[0]?.stockByStore).toEqual({ beach: 7 })
 })
 
-test('a room of one shop is charged, moved and closed by nobody of another one', async () => {
+test('a manager can’t change, transfer or close the accounts of another store', async () => {
   const staff = [
     { id: 'owner', name: 'Owner', role: 'owner', active: true },
     { id: 'mia', name: 'Mia', role: 'manager', active: true, storeIds: ['beach'] },
@@ -119,7 +119,7 @@ test('a room of one shop is charged, moved and closed by nobody of another one',
   expect(await push('account.close', { id: 'room-beach' })).toBe('accepted')
 })
 
-test('an order that was ready gets cheaper only with a manager’s PIN, also if its id is that of the command', async () => {
+test('reducing an order that is ready needs an approval, also if only the command has the order’s id', async () => {
   const settings = { orders: { enabled: true } } as State['settings']
   const { owner, push, grant } = await openTill({ settings, customers: [{ id: 'rina', name: 'Rina' }] })
   const order = { kind: 'order', customerId: 'rina', dueAt: '2026-03-07T09:30:00.000Z' }
@@ -135,7 +135,7 @@ test('an order that was ready gets cheaper only with a manager’s PIN, also if 
   expect(await push({ ...fewer, id: 'o2' })).toEqual([200])
 })
 
-test('the owner’s log has what a manager changed today, whatever date they gave it', async () => {
+test('the owner’s log includes changes that a manager has backdated', async () => {
   const { owner, push } = await openOffice()
   const setPrice = (price: number, more = {}) =>
     push('entity.upsert', { id: 'coffee', price }, { entity: 'items', ...more })
@@ -147,7 +147,7 @@ test('the owner’s log has what a manager changed today, whatever date they gav
   expect(audit.map(({ data }) => data?.changes)).toMatchObject([[{ to: 24_000 }], [{ to: 1 }]])
 })
 
-test('what a manager approved, as it stands in the queue, serves for nothing else', async () => {
+test('an approval from a till’s queue can’t be reused for another sale, discount or sign-in', async () => {
   const { till, push, grant } = await openTill()
   const [, { grant: ofOwner }] = await till('POST /api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: 'till-1' })
   const sold = (percent: number) => {
@@ -168,7 +168,7 @@ test('what a manager approved, as it stands in the queue, serves for nothing els
   expect(await push({ ...first, approval })).toEqual([200])
 })
 
-test('what a till remembers of a sale proves that sale alone, also at a server put back to before the PIN was typed', async () => {
+test('the stored proof of a sale is valid for that sale only, also on a server restored from a backup', async () => {
   const { till, owner, key, journal, restart, push } = await openTill()
   const copy = journal.rows.length
   const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
@@ -187,12 +187,12 @@ test('what a till remembers of a sale proves that sale alone, also at a server p
   expect(await owner('POST /api/commands', { commands: [remembered] })).toMatchObject([200, { accepted: ['sold'] }])
 })
 
-test('no till sends anything under an id that the server uses itself', async () => {
+test('a till’s command is refused if its id is reserved for the server', async () => {
   const { push, grant } = await openTill()
   expect(await push(coffeeSale({ grant, id: 'server:mail:letter' }))).toEqual([409, 'SERVER_COMMAND'])
 })
 
-test('nobody takes the id of a till, and a lost till reads nothing', async () => {
+test('a new device can’t take the id of a till, and a revoked till can’t read anything', async () => {
   const { owner, browser, till, shop, restart, revoke } = await openOffice()
   const account = browser()
   // The owner's key opened these, so they are in no list of tills. Mia was the first to work at the second one.
@@ -232,7 +232,7 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
   expect((await till('GET /api/bootstrap'))[0]).toBe(401)
 })
 
-test('no phone takes the id of a browser in which people only clock in', async () => {
+test('a new phone can’t take the id of a browser that is only used for clocking in', async () => {
   const settings = { plugins: { team: { enabled: true } } } as unknown as State['settings']
   const { owner, browser } = await openTill({ settings })
   const [, { grant }] = await owner('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'counter' })
@@ -244,7 +244,7 @@ test('no phone takes the id of a browser in which people only clock in', async (
   expect(phone).toMatchObject({ storeId: 'main', deviceId: expect.not.stringContaining('counter') })
 })
 
-test('a till works with its own grants and receipt numbers, and takes the place of no other', async () => {
+test('a till can’t use the grants, receipt numbers or id of another till', async () => {
   const { owner, browser, till, grant, push } = await openTill()
   await push(coffeeSale({ grant }, { number: 'K7-1' }))
   const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
@@ -268,7 +268,7 @@ test('a till works with its own grants and receipt numbers, and takes the place 
 test.each([
   ['whose address changed', { email: 'new@shop.example' }],
   ['who left the team', { active: false }],
-])('no link that was sent to somebody %s opens their account', async (_who, change) => {
+])('a password reset link no longer works for somebody %s', async (_who, change) => {
   const { owner, browser, mails } = await openOffice()
   const write = (data: object) =>
     owner('POST /api/commands', { commands: [command('entity.upsert', { id: 'mia', ...data }, { entity: 'staff' })] })
@@ -282,7 +282,7 @@ test.each([
   expect((await browser()('POST /api/accounts/link', link))[0]).toBe(410)
 })
 
-test('whoever leaves the team comes back through no door that was left open', async () => {
+test('leaving the team ends an app sign-in, and a new email address ends an open invitation', async () => {
   const { owner, browser, mails } = await openOffice()
   const write = (data: object) =>
     owner('POST /api/commands', { commands: [command('entity.upsert', { ...data }, { entity: 'staff' })] })
@@ -307,7 +307,7 @@ test('whoever leaves the team comes back through no door that was left open', as
   expect([mails.at(-1)?.to, (await check())[0]]).toEqual(['komang.b@shop.example', 200])
 })
 
-test('patience finds no PIN, and keeps nobody else from signing in', async () => {
+test('PIN guesses at one till stay limited over days, and don’t block sign-in at another till', async () => {
   const { till, clock, owner, browser } = await openTill()
   const guess = (pin = '0000') => till('POST /api/staff/grant', { staffId: 'ana', pin, deviceId: 'till-1' })
   let checked = 0
@@ -329,7 +329,7 @@ test('patience finds no PIN, and keeps nobody else from signing in', async () =>
   expect((await other('POST /api/staff/grant', signIn))[0]).toBe(200)
 })
 
-test('a manager opens a large shop, and adds no till after till to guess a PIN on each', async () => {
+test('a manager can add twenty tills at once, and then only one a day', async () => {
   const { browser, clock } = await openOffice()
   const addTill = async (deviceId: string) => {
     const [, { ticket }] = await browser()('POST /api/app/signin', { email: 'mia', password: PASSWORD })
@@ -344,7 +344,7 @@ test('a manager opens a large shop, and adds no till after till to guess a PIN o
   expect([await addTill('phone-1'), await addTill('phone-2')]).toEqual([200, 200])
 })
 
-test('a password or a key that is no text is a wrong one', async () => {
+test('a password or key that isn’t text is refused as wrong', async () => {
   const { browser } = await openOffice()
   const noText = { toString: null }
   const payload = Buffer.from(JSON.stringify({ mark: noText })).toString('base64url')
@@ -352,7 +352,7 @@ test('a password or a key that is no text is a wrong one', async () => {
   expect(await browser()('POST /api/session', { token: `${payload}.x` })).toMatchObject([403, {}])
 })
 
-test('wrong codes for a customer’s display stop nobody who types the right one', async () => {
+test('a customer display connects with the right code after a thousand wrong ones, and only once', async () => {
   const { till, browser } = await openTill()
   const claim = async (code: unknown) => (await browser()('POST /api/display/claim', { code }))[0]
   const [, { code }] = await till('POST /api/display/pair', { tillId: 'till-1' })
@@ -360,7 +360,7 @@ test('wrong codes for a customer’s display stop nobody who types the right one
   expect([await claim(code), await claim(code)]).toEqual([200, 404])
 })
 
-test('no phone keeps the server busy with endless words, or fills its memory', async () => {
+test('a phone’s very long search text doesn’t block the server, and a very long id isn’t stored', async () => {
   const customers = Array.from({ length: 3_000 }, (_, index) => ({ id: `c${index}`, name: 'A', active: true }))
   const { owner, browser } = await openTill({ customers })
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })

@@ -149,7 +149,9 @@ async function evening(seed: number) {
   return { state: shop().state, taken: provider.all(), exceptions }
 }
 
-test(`nothing is booked without the provider's word, and no money is lost`, { timeout: 900_000 }, async () => {
+test('terminal payments are booked only if the provider confirms them, and none is lost', {
+  timeout: 900_000,
+}, async () => {
   for (let seed = 1; seed <= EVENINGS; seed++) {
     const { state, taken, exceptions } = await evening(seed)
     const booked = state.sales.flatMap(({ payments }) => payments.flatMap(({ attemptId }) => attemptId ?? []))

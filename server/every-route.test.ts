@@ -87,7 +87,7 @@ const listRoutes = (shop: Parameters<typeof subjectRoutes>[0]) => [
   ...subjectReports(shop).flatMap((table) => Object.keys(table).map((kind) => `GET /api/reports?kind=${kind}`)),
 ]
 
-test('nothing that anybody sends fails the server', async () => {
+test('no route answers unexpected values with status 500', async () => {
   const { browser, key, shop, clock } = await twoShops()
   const authorization = `Bearer ${key}`
   const failures: string[] = []
@@ -121,7 +121,7 @@ function findRows(storeId: string, value: unknown, path = ''): string[] {
   return [...new Set([...own, ...inside])]
 }
 
-test('an account gets nothing of what another shop took, by any route', async () => {
+test('no route gives an account the rows of another store, but customer balances include all stores', async () => {
   const { mia, shop } = await twoShops()
   const leaks: string[] = []
   for (const route of listRoutes(shop())) {
@@ -165,7 +165,7 @@ const ALLOWED_PROFILES: Record<string, string> = {
   'GET /api/stock/elsewhere': 'waiter',
 }
 
-test('a device that is no till is answered what it works with, and reads nothing of the shop’s past', async () => {
+test('waiter, kitchen and display devices read only the data that they need', async () => {
   const { owner, browser, shop } = await twoShops()
   const { sales, staff } = shop().state
   const secrets = ['Budi', `"${sales[0]?.id}"`, String(staff[0]?.pinHash)]

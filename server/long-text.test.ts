@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { jsonParts } from './long-text.ts'
 
-test('a long answer reads as if it had been written at once', () => {
+test('a long answer written in parts is the same JSON as one written at once', () => {
   const rows = Array.from({ length: 250 }, (_, id) => ({ id, note: id % 2 ? undefined : 'a "b"' }))
   const answer = {
     rows,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { resolvePublicUrl } from './public-url.ts'
 import { createTestShop } from './testing.ts'
 
-test('a shop remembers where tills find it, whoever starts it next, until it gets another address or none', () => {
+test('a server keeps its public address after restarts, until another one or "none" is given', () => {
   const testShop = createTestShop()
   const startedWith = (text?: string) => {
     testShop.restart()

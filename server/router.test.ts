@@ -6,7 +6,7 @@ import { createTestShop } from './testing.ts'
 
 const table = (...names: string[]): Routes => Object.fromEntries(names.map((name) => [name, [['anyone'], () => name]]))
 
-test('an address finds its route, a named one before one with a parameter', () => {
+test('a request finds its route, and a fixed path comes before one with a parameter', () => {
   const attempts = table('GET /api/attempts/:id', 'POST /api/attempts/:id/cancel')
   const find = createRouter([attempts, table('GET /api/attempts/open')])
   const answer = (asked: string) => {
@@ -22,7 +22,7 @@ test('an address finds its route, a named one before one with a parameter', () =
   expect(() => createRouter([attempts, table('GET /api/attempts/:attempt')])).toThrow('Two subjects answer')
 })
 
-test('what a subject keeps for itself outlives a restart', () => {
+test('rows in a list made with defineList are kept after a restart', () => {
   const { shop, restart } = createTestShop()
   const attemptsOf = defineList<{ state: string }>('attempts')
   const attempts = () => attemptsOf(shop())

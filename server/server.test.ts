@@ -12,7 +12,7 @@ import { coffeeSale, openTill, PIN } from './testing.ts'
 
 const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
 
-test('a till sells with the grant of the member who typed their PIN, and with nothing else', async () => {
+test('a till can sell only with a valid grant of the staff member who typed their PIN', async () => {
   const { push, grant, till, enrol, browser, clock } = await openTill()
   const [facts = '', proof] = grant.split('.')
   const forged = { ...JSON.parse(Buffer.from(facts, 'base64url').toString()), staffId: 'owner' }
@@ -44,7 +44,7 @@ test('a till sells with the grant of the member who typed their PIN, and with no
   expect(await push(coffeeSale({ grant, at: new Date(clock.now).toISOString() }))).toEqual([409, 'STAFF_GRANT_EXPIRED'])
 })
 
-test('a member whose rights changed signs in again; what the till refused shows in the owner’s list', async () => {
+test('a staff member’s grant ends if their role changes, and the refused sale is listed for the owner', async () => {
   const { push, till, grant, owner } = await openTill()
   const promoted = command('entity.upsert', { id: 'ana', role: 'waiter' }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [promoted] })
@@ -63,7 +63,7 @@ test('a member whose rights changed signs in again; what the till refused shows 
   expect(await owner('GET /api/fleet')).toMatchObject(fleetWith(0))
 })
 
-test('a discount that the owner allows while the basket is open is taken with the catalogue of the basket', async () => {
+test('a discount that was allowed after the basket was opened is accepted with the older catalogue', async () => {
   const { push, till, owner } = await openTill()
   const limit = (discountPercent: number) =>
     command('entity.upsert', { id: 'cashier', base: 'cashier', limits: { discountPercent } }, { entity: 'roles' })
@@ -76,7 +76,7 @@ test('a discount that the owner allows while the basket is open is taken with th
   expect(await push(coffeeSale({ grant: String(grant), catalogVersion: String(catalogVersion) }, sale))).toEqual([200])
 })
 
-test('nothing sent later under the id of a refused sale hides the money it took', async () => {
+test('later commands with the id of a refused sale don’t change its listed amount', async () => {
   const { push, owner, grant } = await openTill()
   const sold = coffeeSale({}, { number: 'K7-1' })
   await push(sold)
@@ -85,7 +85,7 @@ test('nothing sent later under the id of a refused sale hides the money it took'
   expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [row] }])
 })
 
-test('of what a stolen key sends the shop keeps a line, however long its words are', async () => {
+test('the journal stores only a short entry for a refused command with very long texts', async () => {
   const edc = { id: 'edc', name: 'EDC', type: 'card', active: true }
   const { push, grant, journal } = await openTill({ paymentMethods: [edc] as State['paymentMethods'] })
   const size = () => JSON.stringify(journal.rows).length
@@ -98,7 +98,7 @@ test('of what a stolen key sends the shop keeps a line, however long its words a
   expect(size() - before).toBeLessThan(8_000)
 })
 
-test('what names no device is refused, and the paper of a refused sale leaves no trace', async () => {
+test('a command without a device is refused, and a refused receipt print isn’t listed', async () => {
   const { owner, push, grant } = await openTill()
   const { deviceId: _left, ...nameless } = command('settings.update', { businessName: 'Kafe' })
   expect(await owner('POST /api/commands', { commands: [nameless] })).toMatchObject([409, { accepted: [] }])
@@ -108,13 +108,13 @@ test('what names no device is refused, and the paper of a refused sale leaves no
   expect(rows).toMatchObject([{ commandId: nameless.id }])
 })
 
-test('a till’s word for a provider’s payment counts for nothing', async () => {
+test('a sale is refused if its provider payment is unknown to the server', async () => {
   const { push, grant } = await openTill()
   const payments = [{ methodId: 'cash', amount: 25_000, attemptId: 'a1' }]
   expect(await push(coffeeSale({ grant }, { payments }))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
 })
 
-test('a till whose answer was lost asks again with its code, until it works or is revoked', async () => {
+test('a till can use its setup code again after a lost answer, until it is revoked', async () => {
   const { owner, browser, revoke } = await openTill()
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
   const enrol = { code, deviceId: 'till-2', name: 'Kitchen' }
@@ -129,7 +129,7 @@ test('a till whose answer was lost asks again with its code, until it works or i
   expect(await again('POST /api/devices/enroll', enrol)).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
 })
 
-test('a till keeps its key until the new one has arrived, whenever the server was killed', async () => {
+test('a till’s old key is valid until its new one is used, also after a server restart', async () => {
   const { browser, owner, till, restart } = await openTill()
   const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
   const reads = async () => (await till('GET /api/bootstrap'))[0]
@@ -148,7 +148,7 @@ test('a till keeps its key until the new one has arrived, whenever the server wa
   expect((await second('POST /api/devices/enroll', { ...lost, code: await newCode() }))[0]).toBe(200)
 })
 
-test('a till is told for a day that its setup code expired', async () => {
+test('a setup code is reported as expired for a day, and as invalid after that', async () => {
   const { browser, owner, clock } = await openTill()
   const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
   const code = await newCode()
@@ -160,7 +160,7 @@ test('a till is told for a day that its setup code expired', async () => {
   expect([await enrolLater(), await enrolLater()]).toEqual(['ENROLL_CODE_EXPIRED', 'ENROLL_CODE_INVALID'])
 })
 
-test('a till that lost its sign-in is the one it was, by a new code for its shop or the owner’s key', async () => {
+test('a till that lost its sign-in keeps its id and name with a new setup code or the owner’s key', async () => {
   const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
   const { browser, owner, key, shop, revoke } = await openTill({ stores })
   const codeFor = async (storeId: string) => (await owner('POST /api/devices/enroll-code', { storeId }))[1].code
@@ -182,7 +182,7 @@ test('a till that lost its sign-in is the one it was, by a new code for its shop
   expect(await enrol({ code: mine })).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
 })
 
-test('a browser that is used stays signed in for years', async () => {
+test('a browser stays signed in as long as it is used, since its cookie is renewed', async () => {
   let now = Date.parse(NOON)
   const server = createShopServer({ journal: memoryJournal(), now: () => now, mail() {} })
   const body = JSON.stringify({ token: server.newOwnerKey() })
@@ -196,7 +196,7 @@ test('a browser that is used stays signed in for years', async () => {
   }
 })
 
-test('a new key, and that a lost till is shut out, are told once a power cut changes nothing about it', async () => {
+test('a new owner’s key and a revoked till are written to disk before they are confirmed', async () => {
   const { journal, newKey, revoke } = await openTill()
   let safe = 0
   journal.flush = () => {
@@ -208,7 +208,7 @@ test('a new key, and that a lost till is shut out, are told once a power cut cha
   }
 })
 
-test('whoever guesses keys and codes locks nobody out', async () => {
+test('wrong keys and setup codes from one browser don’t lock out others', async () => {
   const { key, browser, owner } = await openTill()
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
   const stranger = browser()
@@ -220,7 +220,7 @@ test('whoever guesses keys and codes locks nobody out', async () => {
   expect(await browser()('POST /api/devices/enroll', { code, deviceId: 'till-2' })).toMatchObject([200, {}])
 })
 
-test('a restart loses nothing, and no secret stands in the journal', async () => {
+test('a restart keeps all sales and sign-ins, and the journal contains no secrets', async () => {
   const { push, grant, till, restart, journal, key, shop: now } = await openTill()
   await push(coffeeSale({ grant }))
   const [, { etag, state }] = await till('GET /api/bootstrap')
@@ -233,7 +233,7 @@ test('a restart loses nothing, and no secret stands in the journal', async () =>
   for (const secret of [key, grant]) expect(text).not.toContain(secret.split('.')[1])
 })
 
-test('a journal put back from an older copy never passes for the one it replaced', async () => {
+test('tills get the whole state again after an older journal was restored', async () => {
   const { push, grant, till, restart, journal, shop: now } = await openTill()
   await push(coffeeSale({ grant }))
   const [, { etag }] = await till('GET /api/bootstrap')
@@ -246,7 +246,7 @@ test('a journal put back from an older copy never passes for the one it replaced
   expect([status, (state as State).sales]).toEqual([200, now().state.sales])
 })
 
-test('a sale that a full disk kept out of the journal is taken when it comes again', async () => {
+test('a sale that failed because of a full disk is accepted when it is sent again', async () => {
   const { push, grant, journal, restart, shop: now } = await openTill()
   const sale = coffeeSale({ grant })
   const { append } = journal
@@ -260,7 +260,7 @@ test('a sale that a full disk kept out of the journal is taken when it comes aga
   expect(now().state.sales).toHaveLength(1)
 })
 
-test('nobody hears of what a power cut would undo', async () => {
+test('the server answers only after its changes are safe on disk', async () => {
   const { till, owner, journal } = await openTill()
   let unsafe = 0
   const append = () => {
@@ -278,7 +278,7 @@ test('nobody hears of what a power cut would undo', async () => {
   ])
 })
 
-test('photos leave the state as references that open the photo', async () => {
+test('photos are stored apart, and the state has references to them', async () => {
   const { owner, shop: now } = await openTill()
   const picture = command('entity.upsert', { id: 'coffee', imageUrl: PHOTO }, { entity: 'items' })
   await owner('POST /api/commands', { commands: [picture] })
@@ -288,7 +288,7 @@ test('photos leave the state as references that open the photo', async () => {
   expect(now().photos.get(imageUrl.slice('media:'.length))?.bytes).toHaveLength(30)
 })
 
-test('a customer display hears of a new basket as soon as the till shows one', async () => {
+test('a customer display gets a new basket at once, until it is disconnected', async () => {
   const { till, browser } = await openTill()
   const [, { code }] = await till('POST /api/display/pair', { tillId: 'till-1', storeId: 'main' })
   const display = browser()
@@ -307,7 +307,7 @@ test('a customer display hears of a new basket as soon as the till shows one', a
   expect(await next).toMatchObject([401, {}])
 })
 
-test('a till need not fetch what it sold itself, but all that anybody else did', async () => {
+test('a till downloads the state again after changes by others, but not after its own sales', async () => {
   const { push, till, owner, grant, restart } = await openTill()
   const [, first] = await till('GET /api/bootstrap')
   const asked = async (etag: unknown) =>
@@ -326,7 +326,7 @@ test('a till need not fetch what it sold itself, but all that anybody else did',
   expect(await asked(second.etag)).toBe(200)
 })
 
-test('a room that was closed comes back to the till whose refund leaves a credit on it', async () => {
+test('a closed room account is sent to the till again if a refund leaves a credit on it', async () => {
   const { push, till, owner, grant, clock } = await openTill({
     staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
   })
@@ -366,7 +366,7 @@ test('a room that was closed comes back to the till whose refund leaves a credit
   expect((await known(etag)).accounts).toEqual(['suite', 'agency'])
 })
 
-test('a new till begins with the day of its shop, and gets the others with its next pull', async () => {
+test('a new till first gets today’s sales, and the earlier ones with its next pull', async () => {
   const { push, owner, grant, clock } = await openTill()
   const daysAgo = (days: number) => new Date(clock.now - days * 86_400_000).toISOString()
   await push(coffeeSale({ grant, at: daysAgo(3) }), coffeeSale({ grant }))
@@ -386,7 +386,7 @@ test('a new till begins with the day of its shop, and gets the others with its n
   expect([await morning('recent'), await morning('')]).toEqual([0, 2])
 })
 
-test('news of other tills come as what changed, and a server that restarted tells everything again', async () => {
+test('a pull contains only the changes since the last one, or the whole state after several days', async () => {
   const { push, owner, till, grant, restart, clock, browser, key } = await openTill()
   const forms = { 'x-tobrena-forms': 'pieces changes' }
   const pull = async (last: { tag: string; state: State } | null, caller = owner) => {
@@ -426,7 +426,7 @@ test('news of other tills come as what changed, and a server that restarted tell
   expect([fourth.whole, fourth.state.sales.length]).toEqual([true, 9])
 })
 
-test('a till learns what is left of old cards once they get back what they paid', async () => {
+test('a till gets the balance of an old gift card or voucher after a refund to it', async () => {
   const targets = { itemIds: ['coffee'], categoryIds: [], tags: [] }
   const { push, till, owner, grant, clock } = await openTill({
     staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
@@ -467,7 +467,7 @@ test('a till learns what is left of old cards once they get back what they paid'
   expect((await known(second.etag)).left).toEqual([25_000, 1])
 })
 
-test('a till learns which old charges are due once it changed a stay or took back a payment', async () => {
+test('a till gets the due dates of old charges after it changed a stay or cancelled a settlement', async () => {
   const { push, till, owner, grant, clock } = await openTill({
     staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
     customers: [{ id: 'budi', name: 'Budi' }],

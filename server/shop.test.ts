@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { coffeeSale, createTestShop } from './testing.ts'
 
-test('what the shop refuses, or tried before something else, is nowhere in it', () => {
+test('a refused command isn’t stored, and a tried one can’t be kept after another was recorded', () => {
   const { shop, journal } = createTestShop()
   const { length } = journal.rows
   expect(() => shop().record({ kind: 'command', command: coffeeSale({ id: 'refused' }, { lines: [] }) })).toThrow()
@@ -14,7 +14,7 @@ test('what the shop refuses, or tried before something else, is nowhere in it', 
   expect(['refused', 'first', 'second'].map(shop().accepted.has)).toEqual([false, false, true])
 })
 
-test('a shop that gave way to another, read again after a full disk, goes on with nothing by itself', () => {
+test('a shop starts no timers, so that nothing runs after it was replaced', () => {
   const timers = vi.spyOn(globalThis, 'setInterval')
   createTestShop()
   const { length } = timers.mock.calls

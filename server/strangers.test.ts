@@ -12,7 +12,7 @@ import { networkOf } from './visitor.ts'
 
 /** Attacks on a shop that other devices can reach. */
 
-test('whoever guesses a password locks out neither another place nor a browser that knows the account, and is seen', async () => {
+test('wrong passwords from one address don’t lock out other addresses, and are reported to the owner', async () => {
   const { browser, owner, mia } = await openOffice()
   const signIn = (from: ReturnType<typeof browser>, password = PASSWORD) =>
     from('POST /api/session/account', { account: 'mia', password, deviceId: 'd' })
@@ -28,7 +28,7 @@ test('whoever guesses a password locks out neither another place nor a browser t
   expect(failed).toMatchObject([{ staffId: 'mia', count: 10, ip: '10.0.0…' }])
 })
 
-test('whoever guesses from a thousand places hardly writes to the disk', async () => {
+test('wrong keys from many addresses add hardly any rows to the journal', async () => {
   const { browser, journal } = await openOffice()
   const before = journal.rows.length
   for (let place = 0; place < 50; place++) {
@@ -39,7 +39,7 @@ test('whoever guesses from a thousand places hardly writes to the disk', async (
 })
 
 test.each(['password123', 'mia@shop.example', 'Indonesia1945', '1234567890'])(
-  'no account opens with %s',
+  'an account can’t get the password %s, which is easy to guess',
   async (password) => {
     const { owner } = await openOffice({
       staff: [{ id: 'mia', name: 'Mia', role: 'manager', active: true, email: 'Mia@shop.example' }],
@@ -49,7 +49,7 @@ test.each(['password123', 'mia@shop.example', 'Indonesia1945', '1234567890'])(
   },
 )
 
-test('a network of the newer kind is one caller, however its addresses are written', () => {
+test('IPv6 addresses of the same network count as one caller', () => {
   const [one, ...others] = ['2001:db8::1', '2001:db8::a:b:c:d', '2001:db8:0:0:7::'].map(networkOf)
   expect(others).toEqual([one, one])
   expect(networkOf('2001:db8:0:5::1')).not.toBe(one)
@@ -99,19 +99,19 @@ const send = (method: string, path: string, headers: Record<string, string>, bod
   })
 
 test.each([
-  ['its address', 'kasir.example', 'https://kasir.example', 200, true],
+  ['the shop’s address', 'kasir.example', 'https://kasir.example', 200, true],
   ['a proxy that names itself', 'localhost', 'https://kasir.example', 200, true],
   ['this computer', 'localhost', 'http://localhost', 200, false],
   ['another name that points here', 'evil.example', 'https://evil.example', 403, false],
   ['a page of another site', 'kasir.example', 'https://evil.example', 403, false],
   ['a frame without an origin', 'localhost', 'null', 403, false],
-])('a browser signs in by %s', async (_name, host, origin, status, isSecure) => {
+])('a sign-in through %s (host %s, origin %s) is answered with %i', async (_name, host, origin, status, isSecure) => {
   const hop = isSecure ? { 'x-forwarded-for': '1.2.3.4, 10.0.0.5' } : {}
   const found = await send('POST', '/api/session', { host, origin, ...hop }, JSON.stringify({ token: ownerKey }))
   expect([found.status, found.cookie.endsWith('; Secure')]).toEqual([status, isSecure])
 })
 
-test('addresses without end, or with the name of something else, hold up nobody', async () => {
+test('very long paths don’t slow the server, and /constructor opens the till', async () => {
   // Measures CPU time, since a busy machine takes longer.
   const before = process.cpuUsage()
   for (let turn = 0; turn < 20; turn++) await send('GET', '/'.repeat(15_000), {})
@@ -119,18 +119,18 @@ test('addresses without end, or with the name of something else, hold up nobody'
   expect((await send('GET', '/constructor', {})).text).toBe('the till')
 })
 
-test('what shows no end of its own says how long it is: a proxy could pass on a half as if it were all', async () => {
+test('compressed answers announce their length, so that a proxy can’t pass on only half of one', async () => {
   const headers = { authorization: `Bearer ${ownerKey}`, 'accept-encoding': 'gzip' }
   expect((await send('GET', '/api/bootstrap', headers)).isWhole).toBe(true)
 })
 
-test('codes lead to the address of the shop, also when they are made on its own computer', async () => {
+test('a setup code has the shop’s public address, also if it is created on the server’s computer', async () => {
   const headers = { authorization: `Bearer ${ownerKey}` }
   const { text } = await send('POST', '/api/devices/enroll-code', headers, JSON.stringify({ storeId: 'main' }))
   expect(JSON.parse(text)).toMatchObject({ server: 'https://kasir.example' })
 })
 
-test('a thousand connections that never finish delay nobody', async () => {
+test('a thousand unfinished requests don’t delay other ones', async () => {
   const idle = Array.from({ length: 1_000 }, () => {
     const socket = connect(Number(new URL(server.localUrl).port), 'localhost').on('error', () => undefined)
     socket.write('POST /api/session HTTP/1.1\r\nHost: localhost\r\nContent-Length: 20000\r\n\r\n{')
@@ -147,7 +147,7 @@ test.each([
   // A till whose session ended is told so, whatever it sends.
   ['POST', '/api/commands', 401],
   ['POST', '/', 405],
-])('much that nobody reads at %s %s holds up no call behind it', async (method, path, status) => {
+])('a far too large %s to %s is answered with %i, and its connection is closed', async (method, path, status) => {
   expect(await send(method, path, {}, 'x'.repeat(3_000_000))).toMatchObject({ status, closes: true })
   expect(await send(method, path, {})).toMatchObject({ closes: false })
 })

@@ -43,7 +43,7 @@ function tillFigures(state: State, now: number, holder: State) {
   }
 }
 
-test.each([0, 1])('a till that holds a week works out what the whole shop does (%i)', (drawn) => {
+test.each([0, 1])('a till with one week of receipts computes the same figures as the server (month %i)', (drawn) => {
   const shop = { historyDays: 7, clock: NOW, now: () => shop.clock, state: MONTHS[drawn] as State }
   const send = (days: number, type: string, data: object, entity?: string) => {
     const at = new Date(shop.clock - days * DAY).toISOString()
@@ -115,7 +115,7 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
   check()
 })
 
-test('figures are added up anew after a change of the program, and never all the years at once', async () => {
+test('sums of old receipts are computed again in small steps after an update', async () => {
   const [month] = MONTHS
   const state = { ...month, sales: [...month.sales], stockMovements: [...month.stockMovements] }
   const shop = { state, historyDays: 7, now: () => NOW }
@@ -131,19 +131,22 @@ test('figures are added up anew after a change of the program, and never all the
   expect(windowOf().history).toEqual(expected)
 })
 
-test.each([-1_000, -2, 1, 30, 365])('tills hold the same days by a server whose clock is %i days off', (off) => {
-  const [state] = MONTHS
-  const clock = { now: Date.parse(state.sales.at(-1)?.at ?? '') }
-  const shop = { state, historyDays: 7, now: () => clock.now }
-  const windowOf = createWindow(shop)
-  const { sales, history } = windowOf()
-  clock.now += off * DAY
-  const wrong = windowOf()
-  expect(wrong.sales).toEqual(sales)
-  expect(wrong.history).toEqual(history)
-})
+test.each([-1_000, -2, 1, 30, 365])(
+  'tills get the same days of receipts if the server’s clock is %i days off',
+  (off) => {
+    const [state] = MONTHS
+    const clock = { now: Date.parse(state.sales.at(-1)?.at ?? '') }
+    const shop = { state, historyDays: 7, now: () => clock.now }
+    const windowOf = createWindow(shop)
+    const { sales, history } = windowOf()
+    clock.now += off * DAY
+    const wrong = windowOf()
+    expect(wrong.sales).toEqual(sales)
+    expect(wrong.history).toEqual(history)
+  },
+)
 
-test('the log of a busy shop has what was dated back, as long as what arrived with it', () => {
+test('a backdated log entry stays on tills as long as the entries that arrived with it', () => {
   const [month] = MONTHS
   const now = Date.parse(month.sales.at(-1)?.at ?? '')
   const row = (id: string, daysAgo: number) => {

@@ -6,7 +6,7 @@ import { coffeeSale, openTill, PIN } from './testing.ts'
 const DAY = 86_400_000
 const YEAR = 365 * DAY
 
-test('a till signs its people in by a server that lost its date, and again once that is right', async () => {
+test('staff can sign in while the server’s clock is wrong, and after it was corrected', async () => {
   const { till, push, grant, clock } = await openTill()
   const today = clock.now
   const signIn = (pin = PIN) => till('POST /api/staff/grant', { staffId: 'ana', pin, deviceId: 'till-1' })
@@ -26,7 +26,7 @@ test('a till signs its people in by a server that lost its date, and again once 
   expect(await signIn()).toMatchObject([429, {}])
 })
 
-test('a sale of a till that is a year ahead takes no receipts from the others, and gives nobody a year of access', async () => {
+test('a sale dated a year ahead removes no receipts from other tills, and doesn’t extend sign-ins', async () => {
   const { till, owner, push, grant, clock } = await openTill()
   await push(coffeeSale({ grant }))
   const ahead = new Date(clock.now + YEAR).toISOString()
@@ -37,7 +37,7 @@ test('a sale of a till that is a year ahead takes no receipts from the others, a
   expect((state as State).sales).toHaveLength(2)
 })
 
-test('a till sells for a week at most where its shop is switched off, however far it is behind', async () => {
+test('sales from before a store was deactivated are accepted for a week', async () => {
   const { clock, grant, owner, push } = await openTill()
   const sell = () => push(coffeeSale({ grant }))
   clock.now += DAY / 24

@@ -36,7 +36,7 @@ async function soldUntil(path: string, round: number, count: number, signal: Nod
   return sold
 }
 
-test(`what was confirmed outlives kills and faults of the disk (from seed ${SEED})`, { timeout: 600_000 }, async () => {
+test(`confirmed sales survive a killed server and disk faults (from seed ${SEED})`, { timeout: 600_000 }, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kills-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const [path, copy] = [join(folder, 'shop.db'), join(folder, 'copy.db')]

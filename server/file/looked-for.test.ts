@@ -78,7 +78,7 @@ const EXPECTED_VALUES: Record<string, string[][]> = {
   'isUnsettled 1': [['true'], []],
 }
 
-test('a function that finds something else in old rows has another number', () => {
+test('a lookup function gets a new version number if it finds other values in old rows', () => {
   const lists: Array<[string, Lookup]> = Object.entries(LOOKUPS)
   const found = lists.flatMap(([list, { functions }]) =>
     Object.entries(functions).map(([name, [key, version]]) => {
@@ -99,7 +99,7 @@ const readRules = () =>
     .filter((name) => !name.includes('/testing'))
     .map((name) => readFileSync(name, 'utf8'))
 
-test('whatever rules look for in lists of years is named, or each look would read all of them', () => {
+test('every member that rules look up in long lists is declared in LOOKUPS', () => {
   const lists: Readonly<Record<string, Lookup>> = LOOKUPS
   const looks = readRules()
     .flatMap((text) => [...text.matchAll(LOOKUP_CALLS)])
@@ -112,7 +112,7 @@ test('whatever rules look for in lists of years is named, or each look would rea
   expect(unnamed.map(({ list, by }) => `${list} by ${by}`)).toEqual([])
 })
 
-test('no rule looks for an id without the index: an unknown id would read years of rows', () => {
+test('no rule uses findById on a long list, where an unknown id would read all rows', () => {
   const lists = Object.keys(LOOKUPS).join('|')
   const searches = new RegExp(`\\bfindById\\([^,)]*(?:\\.|, ')(?:${lists})\\b.*`, 'g')
   expect(readRules().flatMap((text) => text.match(searches) ?? [])).toEqual([])

@@ -85,57 +85,60 @@ function allReports(state: State, now: number) {
   }
 }
 
-test.each([3, 15])('a shop whose old rows left its memory does and tells what it did with all of them (%i)', (seed) => {
-  const draw = dice(seed)
-  const shop = busyShop('average')
-  const staff = [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }]
-  let memory = workingCopy({ ...shop, staff, shifts: shop.shifts.filter(({ storeId }) => storeId === 'annex') })
-  let state = workingCopy(memory)
-  let now = START
-  const store = openStore(path())
-  store.setMemorySource(() => ({ state, longLists: emptyLongLists(), catalogues: [], changes: 0, lastCommand: '' }))
-  const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
+test.each([3, 15])(
+  'a shop with old rows on disk accepts the same commands and gives the same reports (seed %i)',
+  (seed) => {
+    const draw = dice(seed)
+    const shop = busyShop('average')
+    const staff = [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }]
+    let memory = workingCopy({ ...shop, staff, shifts: shop.shifts.filter(({ storeId }) => storeId === 'annex') })
+    let state = workingCopy(memory)
+    let now = START
+    const store = openStore(path())
+    store.setMemorySource(() => ({ state, longLists: emptyLongLists(), catalogues: [], changes: 0, lastCommand: '' }))
+    const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
 
-  function applyToBoth(record: Command): void {
-    const [one, other] = [stateOrRefusal(memory, record), stateOrRefusal(state, record)]
-    if (typeof one === 'string' || typeof other === 'string') {
-      expect(other).toBe(one)
-      return
+    function applyToBoth(record: Command): void {
+      const [one, other] = [stateOrRefusal(memory, record), stateOrRefusal(state, record)]
+      if (typeof one === 'string' || typeof other === 'string') {
+        expect(other).toBe(one)
+        return
+      }
+      if (record.type === 'shift.open') till.drawer = { ...NO_DRAWER, shiftId: String(record.data.id) }
+      till.seen = memory = one
+      state = other
+      store.append({ kind: 'command', command: record })
+      if (draw.chance(0.2)) state = store.unloadOldRows(state, now, 1)
     }
-    if (record.type === 'shift.open') till.drawer = { ...NO_DRAWER, shiftId: String(record.data.id) }
-    till.seen = memory = one
-    state = other
-    store.append({ kind: 'command', command: record })
-    if (draw.chance(0.2)) state = store.unloadOldRows(state, now, 1)
-  }
 
-  for (let step = 0; step < STEPS; step++) {
-    now += STEP
-    const at = new Date(now).toISOString()
-    applyToBoth(draw.chance(0.5) ? nextCommand(memory, draw, at) : nextStep(till, draw, at))
-  }
-  for (const list of [state.sales, state.audit, state.stockMovements, state.kitchenOrders]) {
-    expect(longListParts(list)?.past.length).toBeGreaterThan(list.length / 3)
-  }
-  // A months-old slip changes.
-  const [slip] = state.kitchenOrders.filter(({ status }) => status === 'new')
-  applyToBoth(command('kitchen.status', { id: slip?.id, status: 'preparing' }, { at: new Date(now).toISOString() }))
-  expect(state.kitchenOrders.find(({ id }) => id === slip?.id)?.status).toBe('preparing')
+    for (let step = 0; step < STEPS; step++) {
+      now += STEP
+      const at = new Date(now).toISOString()
+      applyToBoth(draw.chance(0.5) ? nextCommand(memory, draw, at) : nextStep(till, draw, at))
+    }
+    for (const list of [state.sales, state.audit, state.stockMovements, state.kitchenOrders]) {
+      expect(longListParts(list)?.past.length).toBeGreaterThan(list.length / 3)
+    }
+    // A months-old slip changes.
+    const [slip] = state.kitchenOrders.filter(({ status }) => status === 'new')
+    applyToBoth(command('kitchen.status', { id: slip?.id, status: 'preparing' }, { at: new Date(now).toISOString() }))
+    expect(state.kitchenOrders.find(({ id }) => id === slip?.id)?.status).toBe('preparing')
 
-  store.flush()
-  store.close()
-  // Simulates a new version of the lookup functions.
-  const file = new DatabaseSync(path())
-  file.exec("update readings set version = 'older'; delete from found")
-  file.close()
-  const again = openStore(path())
-  const opened = again.read()?.memory.state ?? createState()
-  expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
-  expect(allReports(opened, now)).toEqual(allReports(memory, now))
-  again.close()
-})
+    store.flush()
+    store.close()
+    // Simulates a new version of the lookup functions.
+    const file = new DatabaseSync(path())
+    file.exec("update readings set version = 'older'; delete from found")
+    file.close()
+    const again = openStore(path())
+    const opened = again.read()?.memory.state ?? createState()
+    expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
+    expect(allReports(opened, now)).toEqual(allReports(memory, now))
+    again.close()
+  },
+)
 
-test('a receipt of months ago that was put right counts once, whoever asks first', () => {
+test('a corrected payment of an old receipt counts once in the customer’s balance', () => {
   const base = shop()
   const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
   const pay = (methodId: string, amount: number) => ({ methodId, amount })
@@ -176,7 +179,7 @@ test('a receipt of months ago that was put right counts once, whoever asks first
   again.close()
 })
 
-test('rows that left memory don’t come back to stay, even within one long job', () => {
+test('reading old rows from disk doesn’t keep them in memory', () => {
   setFlagsFromString('--expose-gc')
   const collectGarbage: () => void = runInNewContext('gc')
   const usedMegabytes = () => {

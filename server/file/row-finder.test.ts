@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { openLockedDatabase } from './locked-database.ts'
 import { createRowFinder } from './row-finder.ts'
 
-test('old rows that change or are added while all are indexed are found, also if the server stops in between', () => {
+test('rows that are changed or added during indexing are found, also if the server stops in between', () => {
   const folder = mkdtempSync(join(tmpdir(), 'finder-'))
   const { db, inTransaction, close } = openLockedDatabase(join(folder, 'shop.db'))
   const createRow = (guest: string) => ({ at: '2026-03-02', guest })

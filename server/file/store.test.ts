@@ -87,7 +87,7 @@ async function trade() {
   return key
 }
 
-test('a shop that was killed has all that was told to be safe, with its photos and catalogues', async () => {
+test('a shop file copied after a crash has all confirmed data, photos and catalogues', async () => {
   const key = await trade()
   const [first] = open
   const before = { ...first?.shop, state: JSON.parse(JSON.stringify(first?.shop.state)) }
@@ -104,7 +104,7 @@ test('a shop that was killed has all that was told to be safe, with its photos a
   expect(await send(key, sale({ catalogVersion: `shop:${shop.catalogVersion}` }))).toMatchObject({ status: 200 })
 })
 
-test('what the disk does not take never happened, and the shop goes on once it does', async () => {
+test('a sale that can’t be written to disk isn’t recorded, and is accepted when it is sent again', async () => {
   const key = await trade()
   const { server, send, pull, reported } = start()
   // Another program locks the file for longer than the timeout.
@@ -120,7 +120,7 @@ test('what the disk does not take never happened, and the shop goes on once it d
   expect(start().server.shop.state.sales).toHaveLength(3)
 })
 
-test('two tills at once are both told that the disk took nothing, though it had room for the second', () => {
+test('two tills that saved at once both get the error of a failed write', () => {
   const store = openStore(path)
   let isFull = true
   const last = {
@@ -138,7 +138,7 @@ test('two tills at once are both told that the disk took nothing, though it had 
   store.close()
 })
 
-test('no refused sale takes the place of another one when the shop opens again', async () => {
+test('refused sales with almost equal ids are both kept after a restart', async () => {
   const key = await trade()
   const ids = ['paid', 'paid\0']
   const { send } = start()
@@ -146,7 +146,7 @@ test('no refused sale takes the place of another one when the shop opens again',
   expect([...start().server.shop.refusals.keys()]).toEqual(ids)
 })
 
-test('one server at a time opens a shop, and shuts out the till that another program names', async () => {
+test('only one server can open a shop file, and it revokes a till that another program names', async () => {
   const key = await trade()
   const { server, ask } = start()
   expect(() => openShopFile(path, { mail: () => undefined })).toThrow(`Another shop server has ${path} open`)
@@ -161,7 +161,7 @@ test('one server at a time opens a shop, and shuts out the till that another pro
   expect(await requestRevocation(path, 'Bar')).toBeUndefined()
 })
 
-test('a shop whose file is taken away has it again; where another takes its place, each keeps what it sold', async () => {
+test('a deleted shop file is written again, and a replaced one is kept under another name', async () => {
   const key = await trade()
   const [copy, link] = [join(folder, 'copy.db'), join(folder, 'link.db')]
   backUp(copy, path)
@@ -181,7 +181,7 @@ test('a shop whose file is taken away has it again; where another takes its plac
   expect((await start().pull(key)).sales).toHaveLength(3)
 })
 
-test('nothing is written over a copy that was put into an open file', async () => {
+test('a server stops writing to its file if another one was copied over it', async () => {
   const key = await trade()
   const copy = join(folder, 'copy.db')
   backUp(copy, path)
@@ -194,7 +194,7 @@ test('nothing is written over a copy that was put into an open file', async () =
   expect(readFileSync(path).equals(readFileSync(copy))).toBe(true)
 })
 
-test('a file without the log that belongs to it opens as no older shop, and as no new one', async () => {
+test('a shop file whose log is missing is refused, instead of opening as an older or new shop', async () => {
   const key = await trade()
   const [copy, empty] = ['copy.db', 'empty.db'].map((name) => join(folder, name)) as [string, string]
   copyFileSync(path, copy)
@@ -243,7 +243,7 @@ test.each([
   ['a digit in a list', flipDigit, 'list_sales'],
   ['the names of its lists', losePage, 'lists'],
   ['the sums of old receipts', losePage, 'figures'],
-])('a shop that lost %s has it noted a second time, or in its journal', async (_, damage, table) => {
+])('a shop file that lost %s is repaired from second copies or its journal', async (_, damage, table) => {
   const key = await trade()
   for (const message of ['The shop is whole', table.startsWith('list_') ? 'from its journal' : 'The shop is whole']) {
     for (const server of open) server.close()
@@ -261,7 +261,7 @@ test.each([
   }
 })
 
-test('a shop that lost a row, and what was noted a second time, is made anew from its journal', async () => {
+test('a shop file that lost a row and its second copy is rebuilt from its journal', async () => {
   const key = await trade()
   for (const server of open) server.close()
   flipDigit('list_sales')
@@ -273,7 +273,7 @@ test('a shop that lost a row, and what was noted a second time, is made anew fro
   expect((await pull(key)).sales.map(({ total }) => total)).toEqual([25_000, 25_000])
 })
 
-test('a write that a disk lost is noticed, whichever it was, and nothing of it stays lost', async () => {
+test('any single page that the disk didn’t write can be repaired without losing sales', async () => {
   const key = await trade()
   start().server.close()
   const before = readFileSync(path)
@@ -312,7 +312,9 @@ function misleadPage(table: string, part: 'first' | 'last'): void {
   writeFileSync(path, bytes)
 }
 
-test('a page that leads back to earlier rows is found, and its repair ends', { timeout: 60_000 }, async () => {
+test('a journal page that points back to earlier rows is reported, and can be repaired', {
+  timeout: 60_000,
+}, async () => {
   const key = await trade()
   expect(await start().send(key, ...Array.from({ length: 60 }, () => sale()))).toMatchObject({ status: 200 })
   for (const server of open) server.close()
@@ -334,7 +336,7 @@ function addCopies(): void {
   file.close()
 }
 
-test('a page that leads to later copies first keeps no shop from trading', { timeout: 60_000 }, async () => {
+test('a shop can still sell if a page of second copies is out of order', { timeout: 60_000 }, async () => {
   const key = await trade()
   for (const server of open) server.close()
   addCopies()
@@ -344,7 +346,7 @@ test('a page that leads to later copies first keeps no shop from trading', { tim
   expect(await send(key, sale())).toMatchObject({ status: 200 })
 })
 
-test('while a page of second copies is lost, no receipt is stored twice', async () => {
+test('no receipt is stored twice while a page of second copies is lost', async () => {
   const key = await trade()
   for (const server of open) server.close()
   addCopies()
@@ -363,7 +365,7 @@ test('while a page of second copies is lost, no receipt is stored twice', async 
 test.each([
   ['its last page', losePage, /lacks these lines.*: 1,/],
   ['a digit of its last two sales', flipDigit, /lacks these lines.*: \d+, 10, 11,/],
-])('a shop whose journal lost %s is whole, and told so', async (_, damage, lostLines) => {
+])('repairing a journal that lost %s keeps all sales, and names the lost lines', async (_, damage, lostLines) => {
   const key = await trade()
   for (const server of open) server.close()
   damage('journal')
@@ -377,7 +379,7 @@ test.each([
   expect(later).toEqual([])
 })
 
-test('an old receipt that the disk changed is told as that, and nothing is refused for it', async () => {
+test('a damaged old receipt is reported as a damaged file, and its refund isn’t listed as refused', async () => {
   const key = await trade()
   for (const server of open) server.close()
   flipDigit('list_sales')
@@ -393,7 +395,7 @@ test('an old receipt that the disk changed is told as that, and nothing is refus
   expect(server.shop.refusals.size).toBe(0)
 })
 
-test('a shop whose disk lost a page of old receipts stays open after an update, and says how to repair it', async () => {
+test('a server with a damaged page of old receipts starts after an update, and prints how to repair it', async () => {
   const key = await trade()
   await start().send(key, ...Array.from({ length: 30 }, () => sale()))
   for (const server of open) server.close()
@@ -423,7 +425,7 @@ test('a shop whose disk lost a page of old receipts stays open after an update, 
   expect(await server.handle(request)).toMatchObject({ status: 200 })
 })
 
-test('a copy is made while the shop sells, never in the place of another file, and is all there is once put back', async () => {
+test('a backup never overwrites a file, and ignores the log of the file that it replaces', async () => {
   const key = await trade()
   const copy = join(folder, 'copy.db')
   backUp(copy, path)
@@ -436,7 +438,7 @@ test('a copy is made while the shop sells, never in the place of another file, a
   expect((await start().pull(key)).sales).toHaveLength(2)
 })
 
-test('an earlier program refuses a shop that a newer one has written, and changes nothing in it', async () => {
+test('a shop file of a newer version is refused, and left unchanged', async () => {
   const key = await trade()
   const copy = join(folder, 'copy.db')
   backUp(copy, path)
@@ -452,7 +454,7 @@ test('an earlier program refuses a shop that a newer one has written, and change
   expect((await start().pull(key)).sales).toHaveLength(2)
 })
 
-test('a file that its disk has no room for takes no place', () => {
+test('a new file is deleted again if it couldn’t be written completely', () => {
   const unfinished = (next: string) => {
     for (const end of ['', '-wal']) writeFileSync(next + end, 'some')
   }

@@ -86,7 +86,7 @@ const CALLERS: readonly Principal[] = [
   { kind: 'staff', staffId: 'mia' },
 ]
 
-test.each([1, 2])('changes since the last answer lead to what a new server sends (%i)', (seed) => {
+test.each([1, 2])('the changes in each pull lead to the same state as a full download (seed %i)', (seed) => {
   const draw = dice(seed)
   const start = busyShop(seed % 2 ? 'average' : 'standard')
   const { shop, clock } = createTestShop({ ...start, staff: [...start.staff, MIA] })
@@ -117,7 +117,7 @@ test.each([1, 2])('changes since the last answer lead to what a new server sends
   expect(shop().state.sales.length).toBeGreaterThan(100)
 })
 
-test('a new debt isn’t taken for an old one of the same amount, which was refunded', () => {
+test('a new debt isn’t confused with a refunded one of the same amount', () => {
   const { shop, clock } = createTestShop(busyShop('standard'))
   const viewFor = createView(shop(), createWindow(shop()))
   const sell = (id: string, methodId: string) =>
@@ -138,7 +138,7 @@ test('a new debt isn’t taken for an old one of the same amount, which was refu
   expect(oldDebts).toEqual([['old'], undefined, ['new']])
 })
 
-test('what a customer owes is right if a till dated a refund back before its sale', () => {
+test('a customer’s debt is correct if a refund is dated before its sale', () => {
   const { shop, clock } = createTestShop({
     ...busyShop('standard'),
     items: [item('hat', 25_000, { categoryId: 'retail' })],
@@ -161,7 +161,7 @@ test('what a customer owes is right if a till dated a refund back before its sal
   expect(totalOwed(accountDuesOf(view, 'cust:budi'))).toBe(50_000)
 })
 
-test('if a shop changes its terms of payment, old charges to a room fall due by the new ones', () => {
+test('old charges to a room get new due dates if the store changes its payment terms', () => {
   const { shop, clock } = createTestShop({ ...busyShop('standard'), staff: [MIA] })
   const viewFor = createView(shop(), createWindow(shop()))
   const record = (type: string, data: object, more = {}) => {

@@ -6,7 +6,7 @@ import { coffeeSale, openOffice, PIN } from '../testing.ts'
 
 const MINUTE = 60_000
 
-test('a device joins as what its code says, and sells nothing there', async () => {
+test('a device that joins with a waiter’s code can save orders, but can’t complete sales', async () => {
   const { owner, browser } = await openOffice()
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
   // The profile is changed while the code is shown.
@@ -23,7 +23,7 @@ test('a device joins as what its code says, and sells nothing there', async () =
   expect(rejected).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
 })
 
-test('a till that becomes a waiter’s phone ends its payment, and what it had sold counts', async () => {
+test('a till that becomes a waiter’s phone can still finish its payment and send earlier sales', async () => {
   const { owner, till, grant, clock, mia } = await openOffice()
   const at = () => new Date(clock.now).toISOString()
   const sell = async () =>
@@ -58,7 +58,7 @@ test('a till that becomes a waiter’s phone ends its payment, and what it had s
   expect(rejected).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
 })
 
-test('a setup code makes what its owner said, and takes no other device’s place', async () => {
+test('a setup code sets the profile of its device, and can’t replace another device in use', async () => {
   const { owner, till, browser, clock, revoke, shop } = await openOffice()
   const joins = async (deviceId: string, profile: string, device = browser()) => {
     const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile })
@@ -78,7 +78,7 @@ test('a setup code makes what its owner said, and takes no other device’s plac
   expect(await joins('till-1', 'waiter')).toBe('waiter')
 })
 
-test('a waiter’s phone serves a table whose guest was named at a till, and finds the others by name', async () => {
+test('a waiter’s phone gets the customers of open tickets, and others only after a search by name', async () => {
   const customers = ['Budi', 'Rina', 'Sari'].map((name) => ({ id: name.toLowerCase(), name, active: true }))
   const { owner, browser, grant } = await openOffice({ customers } as Partial<State>)
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]

@@ -4,7 +4,7 @@ import { heldDays } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { openTill } from '../testing.ts'
 
-test('a till names an old receipt by its number, and an old shift by who was at work', async () => {
+test('a till knows the number of an old refunded receipt, and can read who worked in an old shift', async () => {
   const at = (hour: number) => `2025-10-01T0${hour}:00:00.000Z`
   const [receiptRow, staffRow] = [
     { storeId: 'main', lines: [], payments: [], total: 0 },

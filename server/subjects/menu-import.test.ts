@@ -11,7 +11,7 @@ const photo = (bytes: number, last = 0) => {
 const pdf = (pages: number) =>
   `data:application/pdf;base64,${Buffer.from(`%PDF-1.4 /Type /Pages ${'/Type /Page '.repeat(pages)}`).toString('base64')}`
 
-test('a menu of photos is read by itself, and kept with its pages', async () => {
+test('a menu import turns photos and PDF pages into a draft, and is kept for a month', async () => {
   const { owner, till, clock, restart } = await openTill()
   expect(await till(`GET ${ROOT}`)).toMatchObject([403, {}])
   const [, { id }] = await owner(`POST ${ROOT}`, { pages: [photo(30_000)], submit: false })

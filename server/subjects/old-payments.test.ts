@@ -38,7 +38,7 @@ function writeEarlierFormat(path: string): void {
   file.close()
 }
 
-test('payments of months ago leave memory, and are found by their notices, refunds and shops', async () => {
+test('provider payments that left memory after months can still be listed, confirmed and refunded', async () => {
   const path = join(folder, 'shop.db')
   let now = Date.parse(NOON)
   const open = () => openShopFile(path, { mail: () => undefined, services: EXTERNAL_SERVICES, now: () => now })

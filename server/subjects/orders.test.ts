@@ -6,7 +6,7 @@ import { coffeeSale, openTill } from '../testing.ts'
 
 const DAY = 86_400_000
 
-test('an order that nobody paid in time is cancelled by the server, once, and stands in its table', async () => {
+test('the server cancels an order whose deposit wasn’t paid in time, and exports it as cancelled', async () => {
   const half = { ...DEFAULT_POLICY, id: 'half', required: true, deposit: { type: 'percent', value: 50, min: 0 } }
   const { owner, till, push, grant, clock, restart, shop, newFetch, key } = await openTill({
     settings: { orders: { enabled: true, unpaidCancelHours: 24, policies: [half] } } as State['settings'],
@@ -42,7 +42,7 @@ test('an order that nobody paid in time is cancelled by the server, once, and st
   expect(await till('GET /api/export?entity=engagements')).toMatchObject([403, {}])
 })
 
-test('neither an unpaid order of a closed shop nor the id of a deposit keeps another order from being cancelled', async () => {
+test('an unpaid order is cancelled even if a closed store has one too', async () => {
   const half = { ...DEFAULT_POLICY, id: 'half', required: true, deposit: { type: 'percent', value: 50, min: 0 } }
   const { owner, clock, shop } = await openTill({
     settings: { orders: { enabled: true, unpaidCancelHours: 24, policies: [half] } } as State['settings'],
@@ -65,7 +65,7 @@ test('neither an unpaid order of a closed shop nor the id of a deposit keeps ano
   expect(shop().state.engagements?.map(({ id }) => id)).toEqual(['beach'])
 })
 
-test('of an order that two tills handed over, all that the second one took goes back, its cash too', async () => {
+test('card and cash payments of a refused pickup are listed if another till completed the order first', async () => {
   const { owner, push, grant, clock } = await openTill({
     settings: { orders: { enabled: true } } as State['settings'],
     customers: [{ id: 'rina', name: 'Rina' }],
@@ -91,7 +91,7 @@ test('of an order that two tills handed over, all that the second one took goes 
   expect(exceptions).toMatchObject([{ attempt: { amount: 50_000 }, came: [{ amount: 20_000 }, { amount: 30_000 }] }])
 })
 
-test('where an order and its customer were refused too, all that came with its pickup is listed', async () => {
+test('the payment of a refused pickup is listed even if its order is unknown to the server', async () => {
   const { owner, push, grant, clock } = await openTill({ settings: { orders: { enabled: true } } as State['settings'] })
   const lines = [{ itemId: 'coffee', quantity: 2, engagementLineId: 1 }]
   const payments = [{ methodId: 'cash', amount: 100_000 }]

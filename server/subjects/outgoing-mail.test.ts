@@ -7,7 +7,7 @@ import { coffeeSale, openTill } from '../testing.ts'
 const HOUR = 3_600_000
 const DIGEST = { digestEnabled: true, digestTime: '07:00', digestRecipients: ['owner@shop.example'] }
 
-test('a receipt and the summary of the day leave as mails, once, and the screens say so', async () => {
+test('a receipt and the daily summary are emailed once, and marked as sent', async () => {
   const stores = [{ id: 'main', name: 'Main', ...DIGEST }]
   const { push, till, grant, owner, clock, mails, restart } = await openTill({ stores } as Partial<State>)
   mails.length = 0
@@ -41,7 +41,7 @@ test('a receipt and the summary of the day leave as mails, once, and the screens
   expect(mails).toHaveLength(2)
 })
 
-test('the mail of a refund can’t be shown as a proof of payment', async () => {
+test('the email of a refund receipt says that it is a refund', async () => {
   const { owner, clock, mails, shop } = await openTill()
   const send = (type: string, data: object) => {
     const at = new Date(clock.now).toISOString()
@@ -61,7 +61,7 @@ test('the mail of a refund can’t be shown as a proof of payment', async () => 
   expect(mails).toMatchObject([{ text: expect.not.stringContaining('refund') }, { subject: refund, text: refund }])
 })
 
-test('no name adds an address to a mail', async () => {
+test('a line break in an account’s name can’t add a recipient to an email', async () => {
   const { push, grant, owner, clock, mails } = await openTill()
   const signed = { actor: 'ana', grant }
   const opened = command(
@@ -76,7 +76,7 @@ test('no name adds an address to a mail', async () => {
   expect(mails.at(-1)?.subject).toMatch(/Villa Bcc: all@shop.example$/)
 })
 
-test('a month with a reason of every kind gets its thirty summaries, each in words', async () => {
+test('the daily summary has a text for every default reason', async () => {
   const stores = [{ id: 'main', name: 'Main', ...DIGEST }]
   const items = [item('coffee', 25_000, { trackStock: true, stockByStore: { main: 99 } })]
   const { owner, clock, mails, shop } = await openTill({ stores, items } as Partial<State>)
@@ -110,7 +110,7 @@ test('a month with a reason of every kind gets its thirty summaries, each in wor
   }
 })
 
-test('a summary that no mail service takes is told in the office, and sent once it does', async () => {
+test('a daily summary that couldn’t be sent is shown as failed, and sent again later', async () => {
   const digestRecipients = ['first@shop.example', 'second@shop.example']
   const stores = [{ id: 'main', name: 'Main', ...DIGEST, digestRecipients }]
   const { owner, clock, mails } = await openTill({ stores } as Partial<State>)

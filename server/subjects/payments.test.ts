@@ -8,7 +8,7 @@ import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
 const paymentRequest = { staffId: 'ana', methodId: 'terminal', amount: 25_000 }
 
-test('a provider’s money pays one receipt, and leaves again by a manager’s hand only', async () => {
+test('a provider payment can be used only once, and can’t be refunded by a cashier', async () => {
   const { till, push, grant, owner } = await openTill({
     settings: { orders: { enabled: true } } as State['settings'],
     customers: [{ id: 'rina', name: 'Rina', active: true }],
@@ -37,7 +37,7 @@ test('a provider’s money pays one receipt, and leaves again by a manager’s h
   expect(await start({ id: 'refund-1', kind: 'refund', refundOf: 'attempt-1' })).toMatchObject([403, {}])
 })
 
-test('a manager of one shop settles neither the payments nor the counts of another', async () => {
+test('a manager can’t resolve the payment exceptions or stock counts of another store', async () => {
   const { mia, push, till, owner, grant } = await openOffice()
   const write = (entity: string, data: object) => command('entity.upsert', { ...data }, { entity })
   const beer = { id: 'beer', name: 'Beer', price: 30_000, trackStock: true }
@@ -74,7 +74,7 @@ test('a manager of one shop settles neither the payments nor the counts of anoth
   expect(await told('main')).toContain('1 cetak · 0 pembayaran')
 })
 
-test('a till of the second shop calls off what it asked for itself, and nothing of the first', async () => {
+test('a till can cancel its own payment request, but not one of another store', async () => {
   const { owner, till, browser, grant } = await openOffice()
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'beach' })
   const second = browser()
@@ -102,7 +102,7 @@ test('a till of the second shop calls off what it asked for itself, and nothing 
   expect([await cancel('attempt-1'), await cancel('attempt-2')]).toEqual([200, 403])
 })
 
-test('money goes back by the shop that took it, and is told until a refund here names it', async () => {
+test('a provider refund is accepted only in the store of its payment, and listed until a receipt has it', async () => {
   const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
   const { till, push, grant, owner, clock } = await openTill({
     stores,
@@ -149,7 +149,7 @@ test('money goes back by the shop that took it, and is told until a refund here 
   expect(await told()).toEqual([])
 })
 
-test('a payment pays one share, and its sale also after somebody said that it has it', async () => {
+test('a provider payment can pay a share, or its sale after somebody marked the payment as allocated', async () => {
   const { till, push, grant, owner, clock } = await openTill({
     paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
   })
@@ -187,7 +187,7 @@ test('a payment pays one share, and its sale also after somebody said that it ha
   expect(await push(command('ticket.pay', slip, byAna))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
 })
 
-test('a till that the owner’s key opened has refusals of its own, and no other till passes for it', async () => {
+test('a till opened with the owner’s key doesn’t list its own refused payments as exceptions', async () => {
   const { till, owner, clock } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
   const slip = { ticketId: 't1', methodId: 'edc-bca', amount: 25_000, reference: '481516' }
   const share = command('ticket.pay', slip, { deviceId: 'first' })
@@ -200,7 +200,7 @@ test('a till that the owner’s key opened has refusals of its own, and no other
   expect(await exceptionsAt(till, 'first')).toMatchObject({ exceptions: [{ id: share.id }] })
 })
 
-test('money that one till was refused goes back once, at whichever till its guest stands', async () => {
+test('the money of a refused payment can be returned at any till, but only once', async () => {
   const { till, push, grant, owner, browser, clock } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
   const byAna = { actor: 'ana', grant }
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
@@ -261,7 +261,7 @@ test('money that one till was refused goes back once, at whichever till its gues
   expect(await read()).toMatchObject({ exceptions: amounts.map((amount) => ({ attempt: { amount } })) })
 })
 
-test('where a receipt counts some of a slip, only the rest goes back, and the shift expects all of it once', async () => {
+test('only the part of a card slip that is on no receipt is returned, and the shift expects the whole slip', async () => {
   const { push, grant, owner, clock, shop } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
   const slip = { methodId: 'edc-bca', reference: 'BCA' }
   const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }] }
@@ -284,7 +284,7 @@ test('where a receipt counts some of a slip, only the rest goes back, and the sh
   expect([shiftExpected(state, day), shiftMethodExpected(state, day, 'edc-bca')]).toEqual([-15_000, 40_000])
 })
 
-test('a share that went back in cash with a sale that is refused goes back once, and is missing in no drawer', async () => {
+test('cash that was given back with a refused sale isn’t owed again, and is subtracted from the drawer', async () => {
   const { push, grant, owner, clock, shop } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
   const byAna = { actor: 'ana', grant }
   const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }], expectedPaid: 10_000 }
@@ -310,7 +310,7 @@ test('a share that went back in cash with a sale that is refused goes back once,
   expect([shiftExpected(state, day), shiftMethodExpected(state, day, 'qris')]).toEqual([-10_000, 25_000])
 })
 
-test('each guest whose share a till without its network had not heard of is owed their own', async () => {
+test('each share that an offline till didn’t know of when it sold is listed to be returned', async () => {
   const { till, push, grant, owner } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
   const byAna = { actor: 'ana', grant }
   const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }] }

@@ -7,7 +7,7 @@ import { prepaidBalance } from '../../shared/value/lots.ts'
 import { openTill } from '../testing.ts'
 import { recordExpired } from './prepaid.ts'
 
-test('a till asks for a card that it doesn’t hold by its fingerprint; what ran out leaves the books once a night', async () => {
+test('a till can look up a gift card by its code, and expired value is recorded once a day', async () => {
   const { till, owner, browser, clock, shop } = await openTill({ ...STUDIO, customers: [] } as Partial<State>)
   const gift = sell([giftCardLine(50_000)], 50_000, { id: 's', customerId: null })
   await owner('POST /api/commands', { commands: [gift] })
@@ -26,7 +26,7 @@ test('a till asks for a card that it doesn’t hold by its fingerprint; what ran
   expect(shop().state.valueReceipts?.filter(({ type }) => type === 'PREPAID_EXPIRE')).toHaveLength(1)
 })
 
-test('of a card that was sold long ago a till holds what is left, and the office its whole story', async () => {
+test('a till gets only the balance of an old gift card, and the owner also its sale', async () => {
   const { till, owner, clock } = await openTill({ ...STUDIO, customers: [] } as Partial<State>)
   await owner('POST /api/commands', {
     commands: [
@@ -51,7 +51,7 @@ test('of a card that was sold long ago a till holds what is left, and the office
   ])
 })
 
-test('a till gets store credit from a refund that arrived weeks late', async () => {
+test('a till gets the store credit of a refund that arrived weeks late', async () => {
   const { till, owner, clock } = await openTill(STUDIO)
   const old = { at: new Date(clock.now - 40 * 86_400_000).toISOString() }
   const refund = { ...refundLines('old', [[1, 1]], { payments: [balancePayment(15_000)] }), ...old }

@@ -25,7 +25,7 @@ async function twoTills() {
 
 const order = { id: 't1', name: 'Table 1', storeId: 'main', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] }
 
-test('a till brings what another one did at a table, once, and never its money or what nobody signed', async () => {
+test('a till can send the signed orders of another till, but not its sales', async () => {
   const { till, shop, signed, clock, revoke } = await twoTills()
   const bring = async (row: object) => {
     const [, { rejected }] = await till('POST /api/commands', { commands: [], deviceId: 'till-1', carried: [row] })
@@ -50,7 +50,7 @@ test('a till brings what another one did at a table, once, and never its money o
   expect([await bring(late), shop().state.tickets.map(({ id }) => id)]).toEqual([[], ['t1', 't2']])
 })
 
-test('the shop names its hub, and a till that was lost no longer hears the others', async () => {
+test('a cashier can’t choose the hub, and revoking a till changes the key of the local network', async () => {
   const { owner, till, other, revoke, grant } = await twoTills()
   expect(await till('POST /api/relay/register', { publicKey: 'nonsense' })).toMatchObject([
     400,

@@ -40,7 +40,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.restoreAllMocks())
 
-test.each(READ_IN_STEPS)('a change that arrives while %s is read is in none of its figures', async (path) => {
+test.each(READ_IN_STEPS)('changes that arrive while the server reads %s aren’t in the answer', async (path) => {
   const { owner, push, grant } = await openTill({
     items: [
       ...(STUDIO.items ?? []),
@@ -112,11 +112,11 @@ async function answersDuring(query: string, settings?: State['settings']) {
 }
 
 test.each(['summary', 'breakdown', 'sales-rows'])(
-  'tills are answered while %s of a new shop is looked for among the receipts of others',
+  'tills are answered while the server searches all receipts for the %s report of a new store',
   async (kind) => expect(await answersDuring(`kind=${kind}&storeId=annex`)).toEqual(['sale', 'report']),
 )
 
-test('tills are answered while transfers without a photo are looked for in the receipts of years', async () => {
+test('tills are answered while the server searches old receipts for transfers without a photo', async () => {
   const quietDay = 'kind=summary&storeId=main&from=2026-02-01&to=2026-02-01'
   expect(await answersDuring(quietDay, SETTINGS)).toEqual(['sale', 'report'])
 })

@@ -6,7 +6,7 @@ import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 
 const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
 
-test('whoever runs the shop reads its reports, at a till with their PIN; a cashier does not', async () => {
+test('the owner and a manager with a PIN can read the reports of their store, but a cashier can’t', async () => {
   const staff = [
     { id: 'ana', name: 'Ana', role: 'cashier', active: true },
     { id: 'mila', name: 'Mila', role: 'manager', storeIds: ['main'], active: true },
@@ -50,7 +50,7 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   expect(await owner('GET /api/reports?kind=unheard')).toMatchObject([501, { code: 'NOT_AVAILABLE' }])
 })
 
-test('one device’s broken report and one absurd price break no page for the others', async () => {
+test('an invalid device report or an absurd price doesn’t break the fleet page or the reports', async () => {
   const { owner, till, push, grant } = await openTill()
   const gold = { ...item('gold', 10_000_000_000_000), trackStock: true, cost: 10_000_000_000_000 }
   const commands = [
@@ -86,7 +86,7 @@ test('one device’s broken report and one absurd price break no page for the ot
   expect(await push(part, coffeeSale({ grant }))).toEqual([409, expect.any(String)])
 })
 
-test('after an update, whoever asks for figures of years waits for them, and no till does', async () => {
+test('reports wait while the server reads old rows after an update, but tills are answered at once', async () => {
   const { owner, till, shop } = await openTill()
   const told: string[] = []
   let read = () => {}
@@ -103,7 +103,7 @@ test('after an update, whoever asks for figures of years waits for them, and no 
   expect(told).toEqual(['till 200', 'owner 200', 'owner 200'])
 })
 
-test('a manager of one shop reads debts, and the server doesn’t go through all paid receipts for it', async () => {
+test('a manager’s reports on debts don’t go through paid receipts', async () => {
   const { mia, till, grant, shop } = await openOffice()
   await till('POST /api/commands', { commands: [coffeeSale({ grant })], deviceId: 'till-1' })
   const [paid] = shop().state.sales

@@ -26,7 +26,7 @@ async function openTable() {
   return { ...testShop, lines, charge, attemptState, payAsCustomer }
 }
 
-test('a table is charged by one till at a time, and by the next where the first has died', async () => {
+test('a ticket can’t be charged by a second till while the first one is still asking for its payment', async () => {
   const { charge, attemptState, payAsCustomer, clock } = await openTable()
   expect(await charge('charge-1', { saleId: 's1' })).toBe(200)
   clock.now += 90_000
@@ -43,13 +43,13 @@ test('a table is charged by one till at a time, and by the next where the first 
   expect(await charge('charge-3', { saleId: 's3' })).toBe('PAYMENT_TABLE_CHARGED')
 })
 
-test('guests pay their shares at two terminals at once, as far as something is due', async () => {
+test('shares can be charged at several terminals at once, up to the amount due', async () => {
   const { charge } = await openTable()
   const shares = ['of-guest-1', 'of-guest-2', 'of-guest-3'].map((id) => charge(id, { amount: 25_000 }))
   expect(await Promise.all(shares)).toEqual([200, 200, 'PAYMENT_TABLE_CHARGED'])
 })
 
-test('nobody pays for a table that was closed, unless its till has yet to send it', async () => {
+test('a payment for a closed ticket is refused, but allowed for one that the server doesn’t know yet', async () => {
   const { charge, attemptState, push, grant, lines } = await openTable()
   await charge('charge-1', { saleId: 's1' })
   const payments = [{ methodId: 'cash', amount: 50_000 }]
@@ -59,7 +59,7 @@ test('nobody pays for a table that was closed, unless its till has yet to send i
   expect(await charge('charge-3', { saleId: 's3', ticketId: 'of-a-till-offline' })).toBe(200)
 })
 
-test('a sale counts no share of guests who joined its table unheard: their money pays nothing twice', () => {
+test('a sale includes a share of a merged ticket only if its till knew of the merge', () => {
   const saved = (id: string) =>
     command('ticket.save', { id, lines: [{ id: `l-${id}`, itemId: 'coffee', quantity: 1 }] })
   const joined = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })

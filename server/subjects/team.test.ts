@@ -6,7 +6,7 @@ import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 
 const MARCH = 'storeId=main&from=2026-03-01&to=2026-03-31'
 
-test('what colleagues earn is worked out on the server, and no till ever holds it', async () => {
+test('commissions and labor costs are reported to managers, but never stored on tills', async () => {
   const staff = [
     { id: 'ana', name: 'Ana', role: 'cashier', active: true },
     { id: 'mila', name: 'Mila', role: 'manager', storeIds: ['main'], active: true },
@@ -48,7 +48,7 @@ test('what colleagues earn is worked out on the server, and no till ever holds i
   expect(office.settings.plugins?.team?.config).toEqual(rate.config)
 })
 
-test('a till holds the time of the last weeks, whoever is still in, and reads older weeks', async () => {
+test('a till holds only recent working hours, and can read older weeks from the server', async () => {
   const { clock, push, till, grant } = await openTill()
   const punch = (type: string) => {
     const at = new Date(clock.now).toISOString()
@@ -65,7 +65,7 @@ test('a till holds the time of the last weeks, whoever is still in, and reads ol
   expect(await till('GET /api/timesheet?week=soon')).toMatchObject([400, {}])
 })
 
-test('a manager of one shop pays nobody in the next', async () => {
+test('a manager can’t pay the commissions of another store', async () => {
   const { owner, push, shop } = await openOffice()
   const period = { storeId: 'main', from: '2026-03-01', to: '2026-03-31' }
   const { fingerprint } = computeCommissions(shop().state, 'main', period.from, period.to)

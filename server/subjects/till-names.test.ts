@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { coffeeSale, openTill } from '../testing.ts'
 
-test('two tills never get one name, and whoever shuts one out reads when it was used last, and by whom', async () => {
+test('tills get different names, and revoking an unknown name lists when each till was last used', async () => {
   const { owner, push, grant, revoke, shop } = await openTill({
     staff: [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }],
   })

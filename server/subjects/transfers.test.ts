@@ -3,7 +3,7 @@ import { command } from '../../shared/testing/shop.ts'
 import { staffCommand, stockRoom } from '../../shared/testing/stock-room.ts'
 import { openTill, PASSWORD, PIN } from '../testing.ts'
 
-test('a manager who proves their PIN reads what a shop asked for, and nobody else does', async () => {
+test('only a manager with a valid grant can read the requested quantities of a transfer', async () => {
   const { stores, staff, items } = stockRoom()
   const { till, owner, browser, push, grant } = await openTill({ stores, staff, items })
   const lines = [{ itemId: 'beer', quantity: 12 }]
@@ -32,42 +32,45 @@ test('a manager who proves their PIN reads what a shop asked for, and nobody els
   expect((await review({ staffId: 'mia', grant: mia.grant }))[0]).toBe(403)
 })
 
-test.each(['approve', 'cancel'])('a request is the matter of both shops: %s', async (step) => {
-  const { stores, items } = stockRoom()
-  const members = { main: 'mia', ubud: 'noa', canggu: 'eka' }
-  const staff = Object.entries(members).map(([storeId, id]) => ({
-    id,
-    name: id,
-    role: 'manager',
-    active: true,
-    storeIds: [storeId],
-  }))
-  const { owner, browser } = await openTill({ stores: [...stores, { id: 'canggu', name: 'Canggu' }], staff, items })
-  const as = async (id: string) => {
-    await owner('POST /api/accounts/password', { staffId: id, password: PASSWORD })
-    const office = browser()
-    await office('POST /api/session/account', { account: id, password: PASSWORD, deviceId: id })
-    return async (type: string, data: object) => {
-      const commands = [{ ...staffCommand(id, type, { ...data }), deviceId: id }]
-      return (await office('POST /api/commands', { commands }))[1].code
+test.each(['approve', 'cancel'])(
+  'both stores of a transfer request can %s it, but no other store can',
+  async (step) => {
+    const { stores, items } = stockRoom()
+    const members = { main: 'mia', ubud: 'noa', canggu: 'eka' }
+    const staff = Object.entries(members).map(([storeId, id]) => ({
+      id,
+      name: id,
+      role: 'manager',
+      active: true,
+      storeIds: [storeId],
+    }))
+    const { owner, browser } = await openTill({ stores: [...stores, { id: 'canggu', name: 'Canggu' }], staff, items })
+    const as = async (id: string) => {
+      await owner('POST /api/accounts/password', { staffId: id, password: PASSWORD })
+      const office = browser()
+      await office('POST /api/session/account', { account: id, password: PASSWORD, deviceId: id })
+      return async (type: string, data: object) => {
+        const commands = [{ ...staffCommand(id, type, { ...data }), deviceId: id }]
+        return (await office('POST /api/commands', { commands }))[1].code
+      }
     }
-  }
-  const [main, ubud, canggu] = [await as('mia'), await as('noa'), await as('eka')]
-  const lines = [{ itemId: 'beer', quantity: 2 }]
-  for (const id of ['one', 'two']) {
-    const wish = { id, storeId: 'main', sourceStoreId: 'ubud', lines }
-    expect(await main('staff.transfer.request', wish)).toBeUndefined()
-  }
-  expect(await canggu(`staff.transfer.${step}`, { id: 'one' })).toBe('STAFF_STORE_DENIED')
-  expect(await ubud(`staff.transfer.${step}`, { id: 'one' })).toBeUndefined()
-  expect(await main(`staff.transfer.${step}`, { id: 'two' })).toBeUndefined()
-  if (step === 'cancel') return
-  expect(await main('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('STAFF_STORE_DENIED')
-  // The shop has no stock.
-  expect(await ubud('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('INSUFFICIENT_STOCK')
-})
+    const [main, ubud, canggu] = [await as('mia'), await as('noa'), await as('eka')]
+    const lines = [{ itemId: 'beer', quantity: 2 }]
+    for (const id of ['one', 'two']) {
+      const wish = { id, storeId: 'main', sourceStoreId: 'ubud', lines }
+      expect(await main('staff.transfer.request', wish)).toBeUndefined()
+    }
+    expect(await canggu(`staff.transfer.${step}`, { id: 'one' })).toBe('STAFF_STORE_DENIED')
+    expect(await ubud(`staff.transfer.${step}`, { id: 'one' })).toBeUndefined()
+    expect(await main(`staff.transfer.${step}`, { id: 'two' })).toBeUndefined()
+    if (step === 'cancel') return
+    expect(await main('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('STAFF_STORE_DENIED')
+    // The shop has no stock.
+    expect(await ubud('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('INSUFFICIENT_STOCK')
+  },
+)
 
-test('on the till of her shop, a manager sends goods to another one, and receives what that one sent', async () => {
+test('a manager can request a transfer to another store, and receive one, at a till', async () => {
   const { stores, items } = stockRoom()
   const mia = { id: 'mia', name: 'Mia', role: 'manager', active: true, storeIds: ['main'] }
   const { till, owner, push } = await openTill({ stores, staff: [mia], items })

@@ -20,7 +20,7 @@ const onTheHouse = { type: 'percent' as const, value: 100, name: 'Regular guest'
 describe('discounts', () => {
   const promotions = [{ id: 'happy', name: 'Happy hour', type: 'fixed' as const, value: 5_000, itemIds: ['coffee'] }]
 
-  it('are told by kind and reason, and comps apart', () => {
+  it('are listed by kind and reason, with a total that excludes comps', () => {
     const dented = { ...tea, discount: { type: 'fixed' as const, value: 2_000, name: 'Dented' } }
     const member = { type: 'percent' as const, value: 10, name: 'Member' }
     const state = run(
@@ -39,7 +39,7 @@ describe('discounts', () => {
     expect(voids.totals).toMatchObject({ comps: 1, compAmount: 15_000, voids: 0 })
   })
 
-  it('a receipt on the house is one comp over all its lines', () => {
+  it('that make a whole receipt free count as one comp', () => {
     const { voids } = salesBreakdown(run(shop(), sell('one', [coffee, tea], 0, { discount: onTheHouse })))
     expect(voids.rows.map((row) => [row.kind, row.amount])).toEqual([
       ['comp', 25_000],
@@ -49,7 +49,7 @@ describe('discounts', () => {
   })
 })
 
-it('no price or cost that was typed wrong keeps the day from being read', () => {
+it('the sales breakdown can be read despite far too high prices and costs', () => {
   const write = (data: object) => command('entity.upsert', { id: 'coffee', ...data }, { entity: 'items' })
   const many = { itemId: 'coffee', quantity: 1_000 }
   const state = run(
@@ -64,7 +64,7 @@ it('no price or cost that was typed wrong keeps the day from being read', () => 
   expect([voids.totals.voidAmount, employees[0]?.sales]).toEqual([MAX_MONEY, 1_000_000])
 })
 
-it('a set menu counts in the categories of its dishes, also when it is given back', () => {
+it('sales and refunds of a set menu count in the categories of its dishes', () => {
   const choices = (itemId: string) => [{ itemId, supplement: 0, isDefault: true as const }]
   const steps = ['rice', 'juice'].map((id) => ({ id, name: id, min: 1, max: 1, choices: choices(id) }))
   const state = shop({
@@ -94,7 +94,7 @@ it('a set menu counts in the categories of its dishes, also when it is given bac
   expect(menus?.lines.map((row) => row.net)).toEqual([72_000, 18_000, -36_000, -9_000])
 })
 
-it('services and hours follow the clock on the wall, also past midnight', () => {
+it('sales count in the service and hour of the store’s local time, also after midnight', () => {
   const services = [
     { id: 'lunch', name: 'Lunch', from: '11:00', to: '15:00' },
     { id: 'night', name: 'Night', from: '22:00', to: '02:00' },
@@ -114,7 +114,7 @@ it('services and hours follow the clock on the wall, also past midnight', () => 
   expect(hours.flatMap((row) => (row.transactions ? row.hour : []))).toEqual([1, 11, 15])
 })
 
-it('takers show where sales name them, and are found again on a refund', () => {
+it('refunds count for the employee who took the order', () => {
   const sold = run(shop(), sell('one', [coffee, tea], 40_000))
   const sales = sold.sales.map((row) => ({ ...row, openedBy: 'ana' })) as State['sales']
   const refund = { saleId: 'one', lines: [{ lineId: 2, quantity: 1 }], reason: 'Cold' }
@@ -126,7 +126,7 @@ it('takers show where sales name them, and are found again on a refund', () => {
   expect(salesBreakdown(sold)).not.toHaveProperty('takers')
 })
 
-it('cash outs of one category are told together, older rows without a time of their own included', () => {
+it('cash outs with the same reason are added up, including old rows without `at`', () => {
   const out = (reason: string, amount: number) => command('cash.move', { shiftId: 's', type: 'out', amount, reason })
   const moved = run(shop({ shifts: [openShift('s')] }), out('Ice', 10_000), out('ice ', 5_000))
   const [first, second] = moved.cashMovements
@@ -138,7 +138,7 @@ it('cash outs of one category are told together, older rows without a time of th
   })
 })
 
-it('goods that did not return to stock are a loss at their cost', () => {
+it('refunded goods that aren’t restocked count as a loss at their cost', () => {
   const items = [item('mug', 50_000, { cost: 20_000, trackStock: true, stockByStore: { main: 9 } })]
   const lines = [
     { lineId: 1, quantity: 1, restock: false },
@@ -169,7 +169,7 @@ describe('approvals', () => {
     offline: true,
   }
 
-  it('name the reason of what they let pass, and who approved their own', () => {
+  it('show the reason of the approved action, and whether its requester approved it', () => {
     const discount = { type: 'percent' as const, value: 35, name: 'Regular' }
     const sale = { ...sell('one', [coffee], 20_000, { discount }), actor: 'ana', approval }
     const refund = { saleId: 'one', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
@@ -195,14 +195,14 @@ describe('approvals', () => {
     ])
   })
 
-  it('stand in the shift whose drawer the money left, at whichever till', () => {
+  it('of cash movements count in the shift of the drawer, even if another till recorded them', () => {
     const out = { id: 'back', shiftId: 's1', type: 'out', amount: 5_000, reason: 'Refused' }
     const moved = { ...command('cash.move', out, { deviceId: 'till-2' }), approval }
     const { approvals } = salesBreakdown(run(shop({ shifts: [openShift('s1')] }), moved))
     expect(approvals.rows).toMatchObject([{ shiftId: 's1', reason: 'Refused' }])
   })
 
-  it('are told in one line', () => {
+  it('are written as one line with time, people, action and limit', () => {
     const t = (key: string, params: Record<string, string | number> = {}) => [key, ...Object.values(params)].join('/')
     const texts = { time: '14:05', requester: 'M1', approver: 'M2' }
     const row = { actions: approval.actions, offline: true, self: false }

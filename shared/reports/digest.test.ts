@@ -35,8 +35,8 @@ const sell = (id: string, at = '2026-03-02T04:00:00.000Z', overrides: object = {
     { at },
   )
 
-describe('a quiet day', () => {
-  it('names the last session, and that nothing needs a look', () => {
+describe('the daily summary', () => {
+  it('of a day without sales names the last shift, and says that there is nothing to check', () => {
     const state = shop({ shifts: [openShift('s', { openedAt: agoDays(2), closedAt: agoDays(2), status: 'closed' })] })
     expect(textOf(state).split('\n')).toEqual([
       '*Daily summary — Main store*',
@@ -51,13 +51,13 @@ describe('a quiet day', () => {
     ])
   })
 
-  it('refuses a store and a day that do not exist', () => {
+  it('is refused for an unknown store or an invalid date', () => {
     expect(refusal(() => digestOf(shop(), { storeId: 'gone' }))).toContain('UNKNOWN_STORE')
     expect(refusal(() => digestOf(shop(), { day: '2026-02-30' }))).toContain('INVALID_FILTER')
   })
 })
 
-it('says what is picked up tomorrow, what nobody came for, and whose money has been here for long', () => {
+it('the daily summary lists orders due tomorrow, overdue orders and old deposits', () => {
   const order = (id: string, dueAt: string, more: object = {}) =>
     ({
       id,
@@ -103,7 +103,7 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
   expect(digestText(digestOf(state), morning)).toContain('*Orders to pick up today*')
 })
 
-it('tells payments as the receipt has them, and asks for no note where guests got money back', () => {
+it('the daily summary subtracts money returned to guests, and asks for no note about it', () => {
   const at = '2026-03-02T04:00:00.000Z'
   const lines = [{ itemId: 'coffee', quantity: 2 }]
   const came = [
@@ -129,7 +129,7 @@ it('tells payments as the receipt has them, and asks for no note where guests go
   expect(text).not.toContain('to justify')
 })
 
-it('compares with the same weekdays since the shop opened', () => {
+it('the daily summary compares sales with the same weekday in the weeks since the first sale', () => {
   const state = run(shop(), sell('a', agoDays(15, 1)), sell('b', agoDays(8)), sell('c', agoDays(8)), sell('d'))
   // The first sale was 15 days before: 7 and 14 days back count, the second without a sale.
   const { compare, sales } = digestOf(state)
@@ -140,7 +140,7 @@ it('compares with the same weekdays since the shop opened', () => {
   })
 })
 
-describe('unpaid tabs', () => {
+describe('unpaid tabs in the daily summary', () => {
   const tab = (id: string, at: string, storeId = 'main', dueAt?: string) =>
     ({
       id,
@@ -166,19 +166,27 @@ describe('unpaid tabs', () => {
   const settled = (amount: number) => ({ id: 'paid', customerId: 'budi', amount, at: agoDays(1) })
 
   test.each<[what: string, state: State, balances: number[]]>([
-    ['seven whole days old', owing([tab('one', agoDays(7))]), [50_000]],
-    ['a millisecond younger', owing([tab('one', agoDays(7, 1))]), []],
-    ['due in a week', owing([tab('one', agoDays(7), 'main', agoDays(-7))]), []],
-    ['of another shop', owing([tab('one', agoDays(9), 'annex')]), []],
-    ['of both shops', owing([tab('one', agoDays(9), 'annex'), tab('two', agoDays(1))]), [100_000]],
-    ['settled at the till', owing([tab('one', agoDays(9))], { accountPayments: [settled(50_000)] }), []],
+    ['are listed after seven whole days', owing([tab('one', agoDays(7))]), [50_000]],
+    ['aren’t listed a millisecond before seven days', owing([tab('one', agoDays(7, 1))]), []],
+    ['aren’t listed if they are due in a week', owing([tab('one', agoDays(7), 'main', agoDays(-7))]), []],
+    ['aren’t listed if the customer owes only another store', owing([tab('one', agoDays(9), 'annex')]), []],
     [
-      'settled on the account sheet',
+      'include other stores if the customer owes this one too',
+      owing([tab('one', agoDays(9), 'annex'), tab('two', agoDays(1))]),
+      [100_000],
+    ],
+    [
+      'aren’t listed after a settlement at the till',
+      owing([tab('one', agoDays(9))], { accountPayments: [settled(50_000)] }),
+      [],
+    ],
+    [
+      'aren’t listed after a settlement on the account sheet',
       owing([tab('one', agoDays(9))], { valueReceipts: [{ ...settled(50_000), type: 'SETTLEMENT' }] }),
       [],
     ],
     [
-      'settled once, and copied since',
+      'are reduced only once by a settlement that is stored twice',
       owing([tab('one', agoDays(9)), tab('two', agoDays(8))], {
         accountPayments: [settled(50_000)],
         valueReceipts: [{ ...settled(50_000), type: 'SETTLEMENT' }],
@@ -186,7 +194,7 @@ describe('unpaid tabs', () => {
       [50_000],
     ],
     [
-      'written off',
+      'aren’t listed after they were written off',
       owing([tab('one', agoDays(9))], {
         valueEntries: [
           { id: 'w', accountId: 'cust:budi', bucket: 'receivable', kind: 'writeoff', amount: -50_000, at: agoDays(1) },
@@ -199,7 +207,7 @@ describe('unpaid tabs', () => {
   })
 })
 
-it('names agencies that pay late, and guests who left without settling', () => {
+it('the daily summary lists overdue agencies, and guests who left without paying', () => {
   const open = (id: string, data: object) =>
     command('account.open', { id, label: id.replace('-', ' '), ...data }, { at: agoDays(40) })
   const charge = (accountId: string, days: number, storeId = 'main') =>
@@ -228,7 +236,7 @@ it('names agencies that pay late, and guests who left without settling', () => {
   expect(textOf(state)).toContain('- Villa 3: Rp 50.000 to settle')
 })
 
-describe('who did it, who let them, and whose shift it was', () => {
+describe('employees in the daily summary', () => {
   const table = (...lines: object[]) => ({ id: 't', name: 'T1', lines, voidReason: { reason: 'Mistake' } })
   const [coffee, tea] = [
     { id: '1', itemId: 'coffee', quantity: 1 },
@@ -270,21 +278,24 @@ describe('who did it, who let them, and whose shift it was', () => {
     ['cash.move', out, 'budi', 'mia', 'Rp 9.000 · Budi · no reason'],
     ['sale.repay', repaid, 'mia', null, '(Rp 25.000) — Mia · Typo'],
     ['shift.close', { id: 's', actualCash: 0 }, 'mia', 'owner', 'Ana, closed 02 Mar, 13.00:'],
-  ])('%s %o by %s, whom %s let', (type, data, doer, approver, told) => {
-    const approval = approver && { approval: { staffId: approver, actions: ['permission' as const] } }
-    const state = run(start, command(type, data, { actor: doer, deviceId: 'phone', at, ...approval }))
-    expect(textOf(state).split('\n')).toContainEqual(expect.stringContaining(told))
-    const { approvals } = shiftReport(state, 's')
-    expect(approvals.rows.map((row) => row.approverId)).toEqual(approver ? [approver] : [])
-  })
+  ])(
+    'are named if they acted, approved or own the shift: %s %o by %s, approved by %s',
+    (type, data, doer, approver, told) => {
+      const approval = approver && { approval: { staffId: approver, actions: ['permission' as const] } }
+      const state = run(start, command(type, data, { actor: doer, deviceId: 'phone', at, ...approval }))
+      expect(textOf(state).split('\n')).toContainEqual(expect.stringContaining(told))
+      const { approvals } = shiftReport(state, 's')
+      expect(approvals.rows.map((row) => row.approverId)).toEqual(approver ? [approver] : [])
+    },
+  )
 
   const by = { ana: 'Ana (authorised by Mia)', budi: 'Budi (authorised by Mia)' }
   test.each<[what: string, coffees: number, teas: number, more: PlainObject[], told: Array<keyof typeof by>]>([
-    ['writes a note', 2, 1, [], ['ana']],
-    ['takes off the tea', 2, 0, [], ['ana']],
-    ['makes it one coffee', 1, 1, [], ['ana']],
-    ['gives away a tea, too', 2, 1, [{ itemId: 'tea', quantity: 1, discount: compedCoffee.discount }], ['ana', 'budi']],
-  ])('Ana gives two coffees away with an order, and Budi %s', (_what, coffees, teas, more, told) => {
+    ['added a note', 2, 1, [], ['ana']],
+    ['removed the tea', 2, 0, [], ['ana']],
+    ['reduced the coffees to one', 1, 1, [], ['ana']],
+    ['gave away a tea too', 2, 1, [{ itemId: 'tea', quantity: 1, discount: compedCoffee.discount }], ['ana', 'budi']],
+  ])('still include Ana for the free coffees of her order after Budi %s', (_what, coffees, teas, more, told) => {
     const settings = { ...start.settings, orders: { enabled: true } } as State['settings']
     const [customers, approval] = [[{ id: 'sari', name: 'Sari' }], { staffId: 'mia', actions: ['comp' as const] }]
     const dishes = [
@@ -318,7 +329,7 @@ describe('who did it, who let them, and whose shift it was', () => {
     for (const id of told) expect(textOf(sold)).toContain(`— ${by[id]}\n`)
   })
 
-  it('the week and the reports tell of them, and not of the keeper of the drawer', () => {
+  it('are the ones who refunded or voided a sale, also in the sales breakdown', () => {
     const less = {
       lines: [{ ...tea, discount: { type: 'fixed', value: 1_000, name: 'Friend' } }],
       payments: [{ methodId: 'cash', amount: 14_000 }],
@@ -337,7 +348,7 @@ describe('who did it, who let them, and whose shift it was', () => {
   })
 })
 
-it('cash that left the drawer needs a note and a photo', () => {
+it('the daily summary lists cash outs without a note or a photo', () => {
   const move = (id: string, note: string) => ({
     id,
     shiftId: 's',
@@ -360,7 +371,7 @@ it('cash that left the drawer needs a note and a photo', () => {
   expect(rows[0]).toMatchObject({ reasonKey: 'cash_out.ice' })
 })
 
-it('long lists are cut, and say what is left', () => {
+it('long lists in the daily summary are cut, and end with the number of rows left out', () => {
   const digest = digestOf(shop())
   const controls = Array.from({ length: 12 }, (_, index) => ({
     type: 'void' as const,
@@ -381,7 +392,7 @@ it('long lists are cut, and say what is left', () => {
   expect(lines).not.toContain('Nothing to check.')
 })
 
-it("names what customers had with the shop in the reader's language", () => {
+it('the daily summary names deposits and prepaid balances in the reader’s language', () => {
   const deposit = { name: 'Stored in another language', type: 'deposit', amount: 5_000 }
   const payments = [deposit, { ...deposit, type: 'prepaid' }, { ...deposit, name: 'BCA', type: 'card' }]
   const lines = digestText({ ...digestOf(run(shop(), sell('a'))), payments }, fmt).split('\n')
@@ -390,7 +401,7 @@ it("names what customers had with the shop in the reader's language", () => {
   )
 })
 
-it('writes differences with their sign, and no percentage of nothing', () => {
+it('the daily summary shows differences with a sign, and no percentage of zero', () => {
   expect([fmt.percent(120_000, 100_000), fmt.percent(80_000, 100_000), fmt.percent(5, 0)]).toEqual([
     '+20 %',
     '−20 %',
@@ -399,7 +410,7 @@ it('writes differences with their sign, and no percentage of nothing', () => {
   expect([fmt.signed(5_000), fmt.signed(-5_000), fmt.signed(0)]).toEqual(['+Rp 5.000', '−Rp 5.000', 'Rp 0'])
 })
 
-it('all shops together are the sum of each', () => {
+it('the daily summary of all stores adds up the active ones', () => {
   const stores = [
     { id: 'main', name: 'Main' },
     { id: 'annex', name: 'Annex' },

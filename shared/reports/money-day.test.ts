@@ -133,7 +133,7 @@ function checkCustomers(state: State): void {
   }
 }
 
-test('days with every kind of money add up', () => {
+test('drawers, reports and customer balances agree after days with every kind of payment', () => {
   const seen = new Set<string>()
   for (let seed = 1; seed <= DAYS; seed++) {
     const books = createMoneyBooks()

@@ -45,7 +45,7 @@ function headline(state: State, filters: ReportFilters) {
 const sumColumns = (rows: ReadonlyArray<Record<string, number>>) =>
   Object.fromEntries(Object.keys(rows[0] ?? {}).map((key) => [key, sum(rows, (row) => row[key])]))
 
-it.each(SEEDS)('a summary adds up to the receipts, by day and by shop (seed %i)', (seed) => {
+it.each(SEEDS)('the summary report adds up to the receipts, by day and by store (seed %i)', (seed) => {
   const state = months.get(seed) as State
   const whole = sumReceipts(state)
   expect(headline(state, {})).toEqual(whole)
@@ -71,7 +71,7 @@ it.each(SEEDS)('a summary adds up to the receipts, by day and by shop (seed %i)'
   expect([base, service, declared]).toEqual([annex.netSales, annex.serviceCharge, annex.tax])
 })
 
-it.each(SEEDS)('a breakdown tells the same money in other ways (seed %i)', (seed) => {
+it.each(SEEDS)('the sales breakdown has the same totals as the summary report (seed %i)', (seed) => {
   const state = months.get(seed) as State
   for (const filters of [{}, { storeId: 'annex', from: '2026-03-03', to: '2026-03-08' }]) {
     const { totalSales, netSales, discounts: granted } = report(state, filters)
@@ -88,7 +88,7 @@ it.each(SEEDS)('a breakdown tells the same money in other ways (seed %i)', (seed
   }
 })
 
-it.each(SEEDS)('the shifts tell the month once more, and each expects the cash of its close (seed %i)', (seed) => {
+it.each(SEEDS)('shift reports add up to the receipts, and to the expected cash of each drawer (seed %i)', (seed) => {
   const state = months.get(seed) as State
   const shifts = state.shifts.map((shift) => ({ shift, z: shiftReport(state, shift.id) }))
   const whole = sumReceipts(state)
@@ -117,7 +117,7 @@ it.each(SEEDS)('the shifts tell the month once more, and each expects the cash o
   expect(sum(shifts, ({ z }) => sum(z.payments, (row) => row.net))).toBe(paid + open)
 })
 
-it.each(SEEDS)('the file for the accountant and the daily summaries add up to the same (seed %i)', (seed) => {
+it.each(SEEDS)('the sales export and the daily summaries add up to the receipts (seed %i)', (seed) => {
   const state = months.get(seed) as State
   const { total } = sumReceipts(state)
   const [header = [], ...rows] = salesExportRows(state.sales, { state, corrections: state.paymentCorrections ?? [] })

@@ -16,8 +16,8 @@ function cellsOf(rows: ReturnType<typeof salesExportRows>, index: number) {
   return Object.fromEntries(header.map((name, column) => [name, receipts[index]?.[column]]))
 }
 
-describe('the receipts file', () => {
-  it('writes a refund below zero, and on its sale what was given back', () => {
+describe('the sales export by receipt', () => {
+  it('has negative amounts for a refund, and the refunded amount on its sale', () => {
     const discount = { type: 'fixed', value: 10_000, name: 'Dented' }
     const state = run(shop(), sale('one', { discount, payments: pay(40_000) }), refund('one', 2))
     const rows = salesExportRows(state.sales, { state, store: (id) => `Shop ${id}` })
@@ -34,14 +34,14 @@ describe('the receipts file', () => {
     })
   })
 
-  it('tells the payment as it was put right', () => {
+  it('has the corrected payment method of a sale', () => {
     const repay = { saleId: 'one', payments: [{ methodId: 'qris', amount: 50_000 }], reason: 'Wrong button' }
     const state = run(shop(), sale('one'), command('sale.repay', repay))
     const rows = salesExportRows(state.sales, { corrections: state.paymentCorrections ?? [] })
     expect(cellsOf(rows, 0)).toMatchObject({ Payments: 'QRIS 50000', 'Method changed': state.audit.at(-1)?.at })
   })
 
-  it('names the room that a receipt was charged to, and the list finds it by that name', () => {
+  it('names the room that a sale was charged to, and the sales search finds that name', () => {
     const room = { id: 'room', name: 'Room', type: 'account', active: true }
     const state = run(
       shop({ paymentMethods: [...shop().paymentMethods, room] as never }),
@@ -55,7 +55,7 @@ describe('the receipts file', () => {
     expect(found.map(({ id }) => id)).toEqual(['two'])
   })
 
-  it('gains columns for tips only where there are any', () => {
+  it('has the amount and staff of a tip, and empty cells for sales without one', () => {
     const stores = [{ id: 'main', name: 'Main', tipsEnabled: true }]
     const tip = command('sale.tip', { saleId: 'one', methodId: 'qris', amount: 5_000 })
     const state = run(shop({ stores }), sale('one'), tip, sale('two'))
@@ -67,7 +67,7 @@ describe('the receipts file', () => {
   })
 })
 
-it('the lines file splits a set menu without losing a rupiah', () => {
+it('the sales export by line splits a set menu into dishes that add up to its price', () => {
   const choices = (itemId: string) => [{ itemId, supplement: 0, isDefault: true as const }]
   const steps = ['rice', 'juice', 'water'].map((id) => ({ id, name: id, min: 1, max: 1, choices: choices(id) }))
   const items = [
@@ -88,7 +88,7 @@ test.each<[range: object, ids: string[]]>([
   [{ from: '2026-05-02' }, ['after']],
   [{ to: '2026-05-01' }, ['late', 'everywhere', 'undated']],
   [{ storeId: 'annex' }, ['everywhere', 'undated']],
-])('receipts in %o', (range, ids) => {
+])('the sales export for %j contains the receipts %j', (range, ids) => {
   const row = (id: string, at: string | undefined, storeId?: string) => ({ id, at, storeId }) as unknown as ReceiptRow
   const sales = [
     row('late', '2026-05-01T15:30:00.000Z', 'main'),

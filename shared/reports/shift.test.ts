@@ -20,7 +20,7 @@ const figures = (state: State, id: string) => {
   return { salesTotal, cashPayments, expectedCash, open: ticketParts.open }
 }
 
-it('a share counts in the shift that took it, the receipt in the one that wrote it', () => {
+it('a share counts in the shift that took it, and its sale in the shift that wrote the receipt', () => {
   const parted = run(start(), payPart('early', 20_000))
   expect(figures(parted, 'early')).toEqual({ salesTotal: 0, cashPayments: 20_000, expectedCash: 120_000, open: 20_000 })
   const state = run(parted, collect('late', [{ methodId: 'cash', amount: 30_000 }]))
@@ -28,7 +28,7 @@ it('a share counts in the shift that took it, the receipt in the one that wrote 
   expect(figures(state, 'late')).toEqual({ salesTotal: 50_000, cashPayments: 30_000, expectedCash: 130_000, open: 0 })
 })
 
-it('a voided sale gives back also what an earlier shift took', () => {
+it('voiding a sale returns shares of an earlier shift from the current drawer', () => {
   const lines = [{ lineId: 1, quantity: 2 }]
   const state = run(
     start(),
@@ -41,14 +41,14 @@ it('a voided sale gives back also what an earlier shift took', () => {
   expect([receipts, voids, payments.map((row) => [row.sales, row.refunds])]).toEqual([0, 50_000, [[0, 20_000]]])
 })
 
-it('a voided sale of the same shift leaves no trace in the money', () => {
+it('a sale voided in its own shift counts as a void, but not in the payments', () => {
   const pay = [{ methodId: 'cash', amount: 50_000 }]
   const undo = { saleId: 'sale', lines: [{ lineId: 1, quantity: 2 }], void: true, reason: 'Mistake' }
   const state = run(start(), collect('late', pay), command('sale.refund', { ...undo, shiftId: 'late' }))
   expect(shiftReport(state, 'late')).toMatchObject({ payments: [], cashPayments: 0, voidCount: 1 })
 })
 
-it('a share that was given back is not open any more', () => {
+it('the shift report doesn’t count a refunded share as open', () => {
   const back = command('ticket.refundPayment', { paymentId: 'part', reason: 'Pays later', shiftId: 'early' })
   const { ticketParts } = shiftReport(
     run(start(), payPart('early', 20_000), back, payPart('early', 5_000, 'two')),
@@ -57,7 +57,7 @@ it('a share that was given back is not open any more', () => {
   expect(ticketParts).toEqual({ count: 2, amount: 25_000, refundCount: 1, refunds: 20_000, openCount: 1, open: 5_000 })
 })
 
-it('keeps the count of a closed shift as it was frozen, and names its business day', () => {
+it('the report of a closed shift keeps the counted cash, and names the business day', () => {
   const counted = { id: 'early', actualCash: 90_000, differenceReason: 'Wrong change' }
   const closed = run(start(), command('shift.close', counted))
   expect(shiftReport(closed, 'early')).toMatchObject({

@@ -19,7 +19,7 @@ const order = (id: string, overrides: object = {}) =>
 const bill = (id: string, amount: number, overrides: object = {}) =>
   save(id, 'supplier_invoice', { status: 'approved', invoiceNumber: id, amount, ...overrides })
 
-test('what is still to come and to pay, in one shop or in all', () => {
+test('the stock report lists open purchase orders and unpaid invoices of one store or of all', () => {
   const state = run(
     start,
     order('late'),
@@ -46,7 +46,7 @@ test('what is still to come and to pay, in one shop or in all', () => {
   expect(stockReport(state).totals.openOrders).toBe(2)
 })
 
-test('what was made is told as the reader writes numbers', () => {
+test('the stock report writes produced quantities in the reader’s number format', () => {
   const items = [...start.items, item('paste', 0, { name: 'Sambal', trackStock: true, soldByWeight: true })]
   const settings = { ...start.settings, allowNegativeStock: true }
   const made = {

@@ -35,11 +35,11 @@ test.each<[filters: unknown, expected: string]>([
   [{ from: '2026-03-02', to: NIGHT }, 'passed'],
   [{ compare: 'month' }, 'INVALID_FILTER: Unknown comparison'],
   [{ compare: 'week', from: NIGHT, to: NIGHT }, 'INVALID_FILTER: Comparison requires business-day dates'],
-])('filters %o: %s', (filters, expected) => {
+])('a report with filters %o gives "%s"', (filters, expected) => {
   expect(refusal(() => report(shop(), filters as ReportFilters))).toContain(expected)
 })
 
-test('what is owed and what was paid ahead are reports of their own', () => {
+test('the report kinds "receivables" and "prepaid" return their own reports', () => {
   const at = '2026-03-02T04:00:00.000Z'
   expect(report(shop(), { kind: 'receivables', at })).toMatchObject({ kind: 'receivables', at, rows: [] })
   expect(report(shop(), { kind: 'prepaid', at })).toMatchObject({ kind: 'prepaid', at, upcoming: [] })
@@ -53,7 +53,7 @@ describe('business days', () => {
   const state = shopWith([receipt('bar'), receipt('shop', { storeId: 'annex', total: 500 })], { stores })
   const [first, second] = ['2026-03-01', '2026-03-02']
 
-  it('keep a night on one day, each store by its own clock', () => {
+  it('start at the time that each store has set', () => {
     expect([first, second].map((day) => totalOf(state, { from: day, to: day }))).toEqual([10_000, 500])
     expect(report(state)).toMatchObject({ dayStartsAt: null, dayStartsMixed: true })
     expect(report(state, { storeId: 'main' })).toMatchObject({ dayStartsAt: '04:00' })
@@ -65,7 +65,7 @@ describe('business days', () => {
     expect(totalOf(state, { from: second, to: second, dayStartsAt: '00:00' })).toBe(10_500)
   })
 
-  it('also have exact instants, both included', () => {
+  it('can be replaced by exact times, both included', () => {
     expect(totalOf(state, { from: NIGHT, to: NIGHT })).toBe(10_500)
     expect(totalOf(state, { from: '2026-03-01T17:30:00.001Z' })).toBe(0)
   })
@@ -82,18 +82,18 @@ describe('damaged receipts', () => {
     [{ at: undefined, createdAt: NIGHT }, 'passed'],
     [{ payments: [{ methodId: 'cash', amount: 10_000, rounding: -200 }] }, 'passed'],
     [{ lines: [{ itemId: 'coffee', quantity: -1 }] }, 'INVALID_REPORT_QUANTITY: Invalid receipt quantity'],
-  ])('%o: %s', (damaged, expected) => {
+  ])('with %o give "%s"', (damaged, expected) => {
     const state = shopWith([receipt('one', damaged)])
     expect(refusal(() => report(state, { from: '2026-03-01' }))).toContain(expected)
   })
 
-  it('overflow rather than lie', () => {
+  it('are refused if their total is too large to be exact', () => {
     const huge = { total: Number.MAX_SAFE_INTEGER }
     expect(refusal(() => report(shopWith([receipt('one', huge), receipt('two', huge)])))).toContain('REPORT_OVERFLOW')
   })
 })
 
-it('a void is told apart, on its own day, and its sale leaves the figures of the day before', () => {
+it('a void counts on its own day, and removes its sale from the earlier day', () => {
   const sell = command('sale.complete', {
     id: 'sold',
     lines: [{ itemId: 'coffee', quantity: 1 }],
@@ -108,7 +108,7 @@ it('a void is told apart, on its own day, and its sale leaves the figures of the
   expect(report(state, { from: '2026-03-02', to: '2026-03-02' })).toMatchObject(today)
 })
 
-it('compares figures and no lists, and knows no percentage of nothing', () => {
+it('a comparison of two periods has totals but no lists, and no percentage of zero', () => {
   const state = shopWith([receipt('one', { at: '2026-03-09T04:00:00.000Z' })])
   const { comparison, previous } = report(state, { from: '2026-03-09', to: '2026-03-09', compare: 'week' })
   expect(previous).toMatchObject({ from: '2026-03-02', to: '2026-03-02' })
@@ -120,7 +120,7 @@ it('compares figures and no lists, and knows no percentage of nothing', () => {
   expect(compare({ totals: { net: 50 } }, { totals: { net: 200 } })).toMatchObject({ net: { percent: -75 } })
 })
 
-it('the stock is that of now, without the recipes that have none of their own', () => {
+it('the summary report has the current stock for any period, without items made from a recipe', () => {
   const stores = [
     { id: 'main', name: 'Main' },
     { id: 'annex', name: 'Annex' },

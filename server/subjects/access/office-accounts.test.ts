@@ -3,7 +3,7 @@ import { command } from '../../../shared/testing/shop.ts'
 import { coffeeSale, createTestShop, openOffice, PASSWORD } from '../../testing.ts'
 import { codeAt, stepAt } from './totp.ts'
 
-test('an account’s sign-in ends with the rights it was opened with', async () => {
+test('an account is signed out if its role or stores change', async () => {
   const { mia, owner } = await openOffice()
   expect(await mia('GET /api/bootstrap')).toMatchObject([200, { principal: { kind: 'staff', staffId: 'mia' } }])
   const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
@@ -11,7 +11,7 @@ test('an account’s sign-in ends with the rights it was opened with', async () 
   expect(await mia('GET /api/bootstrap')).toMatchObject([401, { code: 'SESSION_REVOKED' }])
 })
 
-test('an owner’s account makes tills as the business’s key does, while its sign-in holds', async () => {
+test('an owner’s account can add tills without a setup code until its sign-in expires', async () => {
   const { owner, browser, clock } = await openOffice()
   await owner('POST /api/accounts/password', { staffId: 'owner', password: PASSWORD })
   const account = browser()
@@ -22,7 +22,7 @@ test('an owner’s account makes tills as the business’s key does, while its s
   expect(await enrol('till-3')).toMatchObject([403, {}])
 })
 
-test('a refund is judged with the role that its member has in the shop of the sale', async () => {
+test('a refund needs the rights that the staff member has in the store of the sale', async () => {
   const { push, grant, ...made } = await openOffice()
   const sold = coffeeSale({ grant })
   await made.till('POST /api/commands', { commands: [sold] })
@@ -31,7 +31,7 @@ test('a refund is judged with the role that its member has in the shop of the sa
   expect(await push('sale.refund', refund)).toBe('APPROVAL_REQUIRED')
 })
 
-test('who is a manager in one shop only changes the menu from the office too', async () => {
+test('a manager of only one store can change prices from the office', async () => {
   const { owner, browser } = await openOffice()
   const promoted = command('entity.upsert', { id: 'ana', storeRoles: { beach: 'manager' } }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [promoted] })
@@ -42,13 +42,13 @@ test('who is a manager in one shop only changes the menu from the office too', a
   expect(await ana('POST /api/commands', { commands: [{ ...dearer, deviceId: 'laptop' }] })).toMatchObject([200, {}])
 })
 
-test('an account never speaks for a till', async () => {
+test('an account can’t send commands in the name of a till', async () => {
   const { push } = await openOffice()
   expect(await push('entity.upsert', { id: 'c', name: 'Budi' }, { entity: 'customers' })).toBe('accepted')
   expect(await push('entity.upsert', { id: 'c' }, { entity: 'customers', deviceId: 'till-1' })).toBe('FORBIDDEN')
 })
 
-test('a new owner’s key ends every sign-in made with the one before', async () => {
+test('a new owner’s key signs out all browsers that used the old one', async () => {
   const { browser, key, newKey } = createTestShop()
   const owner = browser()
   await owner('POST /api/session', { token: key })
@@ -59,12 +59,12 @@ test('a new owner’s key ends every sign-in made with the one before', async ()
 
 const tokenIn = (text = '') => new URL(text.slice(text.indexOf('http'))).searchParams.get('t')
 
-test('the codes are those of any authenticator app', () => {
+test('two-factor codes are the same as in authenticator apps', () => {
   // A test vector of RFC 6238: the secret "12345678901234567890" at 1111111109 seconds.
   expect(codeAt('GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ', stepAt(1_111_111_109_000))).toBe('081804')
 })
 
-test('an invited manager creates a password with the newest link, once', async () => {
+test('an invited manager can set a password once, and only with the newest link', async () => {
   const { owner, browser, mails, shop } = await openOffice()
   const invited = { name: 'Komang', email: 'komang@shop.example', role: 'manager', language: 'id', storeIds: ['beach'] }
   expect(await owner('POST /api/accounts/invites', invited)).toMatchObject([200, {}])
@@ -91,7 +91,7 @@ test('an invited manager creates a password with the newest link, once', async (
   expect(await owner('GET /api/accounts/invites')).toEqual([200, { invites: [] }])
 })
 
-test('an invited person whose link ran out asks for another one, unless the owner took the invitation back', async () => {
+test('an expired invitation link can be requested again, unless the owner revoked the invitation', async () => {
   const { owner, browser, mails, clock } = await openOffice()
   await owner('POST /api/accounts/invites', { name: 'Komang', email: 'komang@shop.example', role: 'manager' })
   const ask = () => browser()('POST /api/accounts/reset', { account: 'Komang@shop.example' })
@@ -108,7 +108,7 @@ test('an invited person whose link ran out asks for another one, unless the owne
   expect([mails.length, (await check())[0]]).toEqual([2, 410])
 })
 
-test('an account sets up the second step when the shop requires it, and no code serves twice', async () => {
+test('an account must set up two-factor sign-in if the shop requires it, and each code works once', async () => {
   const { owner, browser, clock } = await openOffice()
   await owner('POST /api/accounts/2fa/policy', { required: 'dashboard' })
   await owner('POST /api/accounts/password', { staffId: 'ana', password: PASSWORD })
@@ -134,7 +134,7 @@ test('an account sets up the second step when the shop requires it, and no code 
   expect(await mia('POST /api/accounts/2fa/disable', { currentPassword: PASSWORD, code })).toMatchObject([409, {}])
 })
 
-test('a forgotten password is chosen anew by mail, and signs out whoever had the old one', async () => {
+test('a password reset needs a confirmed email address, and signs out the account’s browsers', async () => {
   const { owner, mia, browser, mails } = await openOffice()
   const changed = command('entity.upsert', { id: 'mia', email: 'mia@shop.example' }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [changed] })
@@ -150,7 +150,7 @@ test('a forgotten password is chosen anew by mail, and signs out whoever had the
   expect(await mia('GET /api/bootstrap')).toMatchObject([401, {}])
 })
 
-test('a new address signs in once it proves to be its member’s', async () => {
+test('a new email address replaces the old one for sign-in once it is confirmed', async () => {
   const { owner, browser, mails } = await openOffice()
   const change = (email: string) => {
     const commands = [command('entity.upsert', { id: 'mia', email }, { entity: 'staff' })]
@@ -168,7 +168,7 @@ test('a new address signs in once it proves to be its member’s', async () => {
   expect([await signIn('old@shop.example'), await signIn('new@shop.example')]).toEqual([403, 200])
 })
 
-test('the app makes itself a till with an account, in its member’s shops only', async () => {
+test('the app can become a till with an account, but only in the account’s own stores', async () => {
   const { browser } = await openOffice()
   const app = browser()
   const [, { ticket, stores, hasPin }] = await app('POST /api/app/signin', { email: 'mia', password: PASSWORD })

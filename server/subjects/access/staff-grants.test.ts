@@ -4,7 +4,7 @@ import { coffeeSale, openTill } from '../../testing.ts'
 
 const DAY = 86_400_000
 
-test('whoever works at a till that is online goes on for weeks without a PIN, as long as they still may', async () => {
+test('a staff member’s grant can be renewed for weeks without a PIN, as long as the member is active', async () => {
   const { till, owner, push, grant, clock } = await openTill()
   const [first = '', proof = ''] = grant.split('.')
   const renew = async (payload: string, by = till) => {

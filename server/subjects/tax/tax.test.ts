@@ -43,7 +43,7 @@ async function restaurant() {
   return { ...testShop, sell, read, monthly, close }
 }
 
-test('a closed month stays as declared, and what comes late counts in the next one', async () => {
+test('a closed tax month keeps its figures, and late sales count in the next one', async () => {
   const { sell, monthly, close, read, owner, till, clock, restart } = await restaurant()
   expect(await sell(SOLD, 'T1-1')).toEqual([200])
   expect(await close('2026-03')).toBe('FISCAL_PERIOD_OPEN')
@@ -90,7 +90,7 @@ test('a closed month stays as declared, and what comes late counts in the next o
   expect(JSON.stringify(await till('GET /api/bootstrap'))).not.toContain('ancient')
 })
 
-test('yesterday is written into a file once, where the owner asked for it', async () => {
+test('the daily tax file of each store is written only if the owner turned it on', async () => {
   const { sell, shop, owner, clock } = await restaurant()
   const folder = mkdtempSync(join(tmpdir(), 'tax-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -106,7 +106,7 @@ test('yesterday is written into a file once, where the owner asked for it', asyn
   expect(readFileSync(join(folder, main ?? ''), 'utf8')).toContain('T1-1')
 })
 
-test('refused sales under numbers of many tills don’t keep the server busy with all the numbers below', async () => {
+test('the report on missing receipt numbers is refused if there are too many', async () => {
   const { sell, read } = await restaurant()
   const gaps = () => read('gaps?storeId=main&from=2026-03-01&to=2026-03-31')
   const refuseSale = (number: string) => sell('2026-03-31', number)
@@ -116,7 +116,7 @@ test('refused sales under numbers of many tills don’t keep the server busy wit
   expect(await gaps()).toMatchObject({ code: 'FISCAL_EXPORT_RANGE' })
 })
 
-test('a receipt that was changed breaks the chain', async () => {
+test('the tax verification finds a receipt that was changed', async () => {
   const { sell, read, shop } = await restaurant()
   for (const number of ['T1-1', 'T1-2', 'T1-3']) await sell(SOLD, number)
   const verify = () => read('verify?storeId=main&from=2026-03-01&to=2026-03-31')
@@ -126,7 +126,7 @@ test('a receipt that was changed breaks the chain', async () => {
   expect(await verify()).toMatchObject({ ok: false, chain: { break: { seq: 2 } } })
 })
 
-test('the tax office reads the figures of its shops until its day, and nothing else', async () => {
+test('a tax office’s key reads only the tax figures of its stores, until it expires or is revoked', async () => {
   const { sell, owner, browser, clock, read } = await restaurant()
   await sell(SOLD, 'T1-1')
   const expiresAt = '2026-04-02T15:59:59.000Z'
