@@ -77,15 +77,23 @@ function needs(
 const points = { ...sale(line('feast')), customerId: 'c', discount: 50_000, redeemedPoints: 20_000 }
 
 test.each<[string, ReturnType<typeof needs>, unknown[]]>([
-  ['a discount at the ceiling', needs('cashier', 'sale.complete', sale(line('coffee', percent(20)))), []],
   [
-    'a discount just above it',
+    'a discount at the limit needs no approval',
+    needs('cashier', 'sale.complete', sale(line('coffee', percent(20)))),
+    [],
+  ],
+  [
+    'a discount just above the limit needs approval',
     needs('cashier', 'sale.complete', sale(line('coffee', percent(20.01), 100))),
     [{ action: 'discount', percent: 20.01, limit: 20, amount: 200_100 }],
   ],
-  ['20.004 %, which is 20 %', needs('cashier', 'sale.complete', sale(line('odd', 1_000))), []],
   [
-    'the lower of the shop’s ceiling and the role’s',
+    'a discount that exceeds the limit only by rounding needs no approval',
+    needs('cashier', 'sale.complete', sale(line('odd', 1_000))),
+    [],
+  ],
+  [
+    'the lower limit of store and role applies to a discount',
     needs('cashier', 'sale.complete', sale(line('coffee', percent(12))), {
       ...withStore({ maxDiscountPercent: 15 }),
       roles: withRole('cashier', { limits: { discountPercent: 10 } }),
@@ -93,28 +101,32 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     [{ action: 'discount', percent: 12, limit: 10, amount: 1_200 }],
   ],
   [
-    'a discount without what points paid of it',
+    'points that pay for a sale don’t count as a discount',
     needs('cashier', 'sale.complete', points, withStore({ maxDiscountPercent: 14 })),
     [{ action: 'discount', percent: 15, limit: 14, amount: 30_000 }],
   ],
-  ['any discount of a manager', needs('manager', 'sale.complete', sale(line('coffee', percent(90)))), []],
   [
-    'every comp, together',
+    'a discount by a manager needs no approval',
+    needs('manager', 'sale.complete', sale(line('coffee', percent(90)))),
+    [],
+  ],
+  [
+    'all lines on the house need one approval for their total',
     needs('manager', 'sale.complete', sale(line('coffee', COMP), line('tea', COMP))),
     [{ action: 'comp', amount: 15_000 }],
   ],
   [
-    'a restricted preset',
+    'a restricted discount on several lines needs one approval',
     needs('cashier', 'sale.complete', sale(line('coffee', { id: 'family' }), line('tea', { id: 'family' }))),
     [{ action: 'restricted', discountIds: ['family'], amount: 750 }],
   ],
   [
-    'dishes taken off after the kitchen had them',
+    'removing dishes needs approval after they were sent to the kitchen',
     needs('waiter', 'ticket.save', { id: 'T', lines: [line('coffee')] }),
     [{ action: 'void', amount: 20_000 }],
   ],
   [
-    'dishes that a colleague added since, paid from an older copy',
+    'paying an older copy of a ticket needs no approval for dishes that a colleague added',
     needs(
       'cashier',
       'sale.complete',
@@ -124,22 +136,22 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     [],
   ],
   [
-    'dishes never sent',
+    'removing dishes that were never sent needs no approval',
     needs('waiter', 'ticket.save', { id: 'T', lines: [line('coffee')] }, { kitchenOrders: [] }),
     [],
   ],
   [
-    'a ticket deleted with its lines',
+    'deleting a ticket with lines needs approval, also for an owner',
     needs('owner', 'ticket.delete', { id: 'T' }),
     [{ action: 'ticket.delete', lines: 1, amount: 30_000 }],
   ],
   [
-    'a drawer at the tolerance',
+    'closing a shift with the tolerated cash difference needs no approval',
     needs('cashier', 'shift.close', { id: 'shift', actualCash: 90_000 }, withStore({ maxCashDifference: 10_000 })),
     [],
   ],
   [
-    'a drawer beyond it',
+    'closing a shift with more than the tolerated cash difference needs approval',
     needs(
       'cashier',
       'shift.close',
@@ -149,7 +161,7 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     [{ action: 'cash.difference', amount: -10_001, limit: 10_000 }],
   ],
   [
-    'a drawer that only the server can compare',
+    'closing a shift needs approval if only the server knows the expected cash',
     needs(
       'cashier',
       'shift.close',
@@ -158,30 +170,34 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     ),
     [{ action: 'cash.difference', limit: 10_000 }],
   ],
-  ['a drawer where nothing is tolerated or asked', needs('cashier', 'shift.close', { id: 'shift', actualCash: 0 }), []],
-  ['a refund by a cashier', needs('cashier', 'sale.refund', { saleId: 's' }), [{ action: 'refund' }]],
   [
-    'a table whose guests had paid more than it comes to now',
+    'closing a shift needs no approval if the store sets no limit for cash differences',
+    needs('cashier', 'shift.close', { id: 'shift', actualCash: 0 }),
+    [],
+  ],
+  ['a refund by a cashier needs approval', needs('cashier', 'sale.refund', { saleId: 's' }), [{ action: 'refund' }]],
+  [
+    'paying a ticket needs approval if its guests get money back',
     needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T', expectedPaid: 10_000 }, PAID),
     [{ action: 'refund', amount: 5_000 }],
   ],
   [
-    'a table that a slip pays once more',
+    'paying a paid ticket again by card needs approval for the refund',
     needs('cashier', 'sale.complete', { ...PAID_TWICE, expectedPaid: 10_000 }, PAID),
     [{ action: 'refund', amount: 10_000 }],
   ],
   [
-    'the same by a till that doesn’t say what it knew of their money: the shop refuses it',
+    'paying a paid ticket again needs no approval if the till doesn’t send expectedPaid',
     needs('cashier', 'sale.complete', PAID_TWICE, PAID),
     [],
   ],
   [
-    'money that went back out of the drawer for its guest',
+    'returning received money to a guest from the drawer needs approval',
     needs('cashier', 'cash.move', { shiftId: 'shift', type: 'out', amount: 400_000, moneyId: 'slip-1' }),
     [{ action: 'refund', amount: 400_000 }],
   ],
   [
-    'cash that a refused sale is said to have handed out',
+    'recording cash that a refused sale paid out needs approval',
     needs('cashier', 'cash.move', {
       shiftId: 'shift',
       type: 'out',
@@ -194,7 +210,7 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     [{ action: 'refund', amount: 500_001 }],
   ],
   [
-    'money that is said to have come into the drawer of somebody else',
+    'recording cash that came into another drawer needs approval',
     needs('cashier', 'cash.move', {
       shiftId: 'shift',
       type: 'out',
@@ -204,28 +220,36 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     }),
     [{ action: 'refund', amount: 500_000 }],
   ],
-  ['ice for the bar', needs('cashier', 'cash.move', { shiftId: 'shift', type: 'out', amount: 5_000 }), []],
   [
-    'one that others paid since its till heard of it',
+    'an expense from the drawer needs no approval',
+    needs('cashier', 'cash.move', { shiftId: 'shift', type: 'out', amount: 5_000 }),
+    [],
+  ],
+  [
+    'paying a ticket needs no approval for money that another till received meanwhile',
     needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T', expectedPaid: 0 }, PAID),
     [],
   ],
-  ['another customer on a paid sale', needs('cashier', 'sale.setCustomer', {}), [{ action: 'customer' }]],
   [
-    'what the role holds under a PIN',
+    'changing the customer of a paid sale needs approval',
+    needs('cashier', 'sale.setCustomer', {}),
+    [{ action: 'customer' }],
+  ],
+  [
+    'a permission that the role has only with a PIN needs approval',
     needs('waiter', 'kitchen.send', {}, { roles: withRole('waiter', { approvals: ['kitchen.send'] }) }),
     [{ action: 'permission', permissions: ['kitchen.send'] }],
   ],
   [
-    'that its slip came out of the printer',
+    'reporting a printed slip needs no approval, even if sending it does',
     needs('waiter', 'production.printed', {}, { roles: withRole('waiter', { approvals: ['kitchen.send'] }) }),
     [],
   ],
-])('measures %s', (_name, measured, expected) => {
+])('%s', (_name, measured, expected) => {
   expect(measured).toEqual(expected)
 })
 
-test('a sale is measured on the catalogue its basket is priced with', () => {
+test('approvals of a sale are computed with the catalogue of its basket', () => {
   const catalog = buildCatalogSnapshot(business(withStore({ maxDiscountPercent: 50 })))
   const changed = {
     ...withStore({ maxDiscountPercent: 5 }),
@@ -243,7 +267,7 @@ test('a sale is measured on the catalogue its basket is priced with', () => {
   ])
 })
 
-test('a discount is measured on the prices of the moment of its sale', () => {
+test('a discount is checked with the prices at the time of the sale', () => {
   const lunch = { id: 'lunch', name: 'Lunch', startTime: '12:00', endTime: '14:00', entries: [] }
   const priceLists = [{ ...lunch, rule: { percent: -50 } }] as unknown as State['priceLists'] & object
   const paid = sale(line('coffee', 2_000))
@@ -251,7 +275,7 @@ test('a discount is measured on the prices of the moment of its sale', () => {
   expect(needs('cashier', 'sale.complete', paid, { priceLists }, { at: '2026-03-02T08:00:00.000Z' })).toEqual([])
 })
 
-test('role ceilings frozen with the sale hold over the present ones', () => {
+test('discount limits stored with a sale replace the current limits of the role', () => {
   const caps = [{ id: 'cashier', base: 'cashier', limits: { discountPercent: 3 } }]
   expect(needs('cashier', 'sale.complete', sale(line('coffee', percent(5))), {}, { caps })).toEqual([
     { action: 'discount', percent: 5, limit: 3, amount: 500 },
@@ -278,35 +302,43 @@ function verdict(approval: Partial<Approval> | null, actorId = 'ana', overrides:
 const permissionsWithout = (id: PermissionId) => DEFAULT_ROLES[1]?.permissions?.filter((right) => right !== id) ?? []
 
 test.each([
-  ['nobody', verdict(null), 'approvalRequired'],
-  ['a manager', verdict({}), 'approved'],
-  ['a manager who approved something else', verdict({ actions: ['discount'] }), 'approvalRequired'],
-  ['a manager who saw a smaller one', verdict({ actions: [{ action: 'comp', amount: 9_999 }] }), 'approvalRequired'],
-  ['a manager who saw this one', verdict({ actions: [{ action: 'comp', amount: 10_000 }] }), 'approved'],
-  ['a manager for themselves', verdict({}, 'mia'), 'approvalSelf'],
-  ['the owner for themselves', verdict({ staffId: 'owner' }, 'owner'), 'approved'],
+  ['is refused without approval', verdict(null), 'approvalRequired'],
+  ['can be approved by a manager', verdict({}), 'approved'],
+  ['is refused if the manager approved something else', verdict({ actions: ['discount'] }), 'approvalRequired'],
   [
-    'the business’s own key, where nobody is on the team',
+    'is refused if the manager approved a smaller amount',
+    verdict({ actions: [{ action: 'comp', amount: 9_999 }] }),
+    'approvalRequired',
+  ],
+  [
+    'is accepted if the manager approved its amount',
+    verdict({ actions: [{ action: 'comp', amount: 10_000 }] }),
+    'approved',
+  ],
+  ['can’t be approved by the manager who sells it', verdict({}, 'mia'), 'approvalSelf'],
+  ['can be approved by the owner who sells it', verdict({ staffId: 'owner' }, 'owner'), 'approved'],
+  [
+    'can be approved with the owner key if the shop has no staff',
     verdict({ staffId: 'owner' }, 'owner', { staff: [] }),
     'approved',
   ],
-  ['a colleague', verdict({ staffId: 'ana' }, 'owner'), 'approvalInvalid'],
-  ['a manager who left', verdict({ staffId: 'max' }), 'approvalInvalid'],
+  ['can’t be approved by a cashier', verdict({ staffId: 'ana' }, 'owner'), 'approvalInvalid'],
+  ['can’t be approved by an inactive manager', verdict({ staffId: 'max' }), 'approvalInvalid'],
   [
-    'a manager who may not sell',
+    'can’t be approved by a manager without permission to sell',
     verdict({}, 'ana', { roles: withRole('manager', { permissions: permissionsWithout('sale.complete') }) }),
     'approvalInvalid',
   ],
   [
-    'a manager with a lower ceiling',
+    'can’t be approved by a manager with a lower limit',
     verdict({}, 'ana', { roles: withRole('manager', { limits: { compAmount: 9_999 } }) }),
     'approverLimit',
   ],
-])('a comp approved by %s', (_name, result, expected) => {
+])('a dish on the house %s', (_name, result, expected) => {
   expect(result).toBe(expected)
 })
 
-test('a gift card that is given back counts as the money that it cost', () => {
+test('refunding a gift card counts with its price towards the refund limit', () => {
   const roles = withRole('manager', { limits: { refundAmount: 100_000 } })
   const state = run(studio({ roles }), sell([giftCardLine(200_000)], 200_000, { id: 's' }))
   const { type, data } = refundLines('s', [[1, 1]])

@@ -32,38 +32,38 @@ function verdict(request: Partial<AccessRequest>): string {
 
 // Each command as the owner, a manager, a cashier, a waiter, the stock base and a clock-in only member send it.
 test.each<[string, Partial<AccessRequest>, string]>([
-  ['a sale', { type: 'sale.complete' }, 'allowed allowed allowed roleDenied roleDenied roleDenied'],
-  ['a saved ticket', { type: 'ticket.save' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
-  ['a refund', { type: 'sale.refund' }, 'allowed allowed allowed roleDenied roleDenied roleDenied'],
-  ['a bill', { type: 'ticket.bill' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
-  ['a kitchen send', { type: 'kitchen.send' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
+  ['completing a sale', { type: 'sale.complete' }, 'allowed allowed allowed roleDenied roleDenied roleDenied'],
+  ['saving a ticket', { type: 'ticket.save' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
+  ['refunding a sale', { type: 'sale.refund' }, 'allowed allowed allowed roleDenied roleDenied roleDenied'],
+  ['printing a bill', { type: 'ticket.bill' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
+  ['sending dishes to the kitchen', { type: 'kitchen.send' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
   [
-    'an item',
+    'changing an item',
     { type: 'entity.upsert', entity: 'items' },
     'allowed allowed roleDenied roleDenied roleDenied roleDenied',
   ],
   [
-    'a colleague',
+    'changing a staff member',
     { type: 'entity.upsert', entity: 'staff' },
     'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
   ],
   [
-    'an import that names its collection in its data alone',
+    'importing staff by a command without entity',
     { type: 'entity.import', data: { entity: 'staff', rows: [] } },
     'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
   ],
-  ['settings', { type: 'settings.update' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
-  ['a plugin', { type: 'plugins.enable' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
-  ['stock by hand', { type: 'stock.adjust' }, 'allowed allowed roleDenied roleDenied stockReview stockReview'],
-  ['a stock count', { type: 'staff.count.submit' }, 'allowed allowed allowed roleDenied allowed roleDenied'],
+  ['changing settings', { type: 'settings.update' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
+  ['turning on a plugin', { type: 'plugins.enable' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
+  ['changing stock by hand', { type: 'stock.adjust' }, 'allowed allowed roleDenied roleDenied stockReview stockReview'],
+  ['submitting a stock count', { type: 'staff.count.submit' }, 'allowed allowed allowed roleDenied allowed roleDenied'],
   ['clocking in', { type: 'staff.clock.in' }, 'allowed allowed allowed allowed allowed allowed'],
   [
-    'what only the server sends',
+    'sending a command of the server',
     { type: 'value.expire' },
     'serverOnly serverOnly serverOnly serverOnly serverOnly serverOnly',
   ],
-  ['a command nobody knows', { type: 'launch' }, 'allowed allowed roleDenied roleDenied roleDenied roleDenied'],
-])('who may send %s', (_name, request, expected) => {
+  ['sending an unknown command', { type: 'launch' }, 'allowed allowed roleDenied roleDenied roleDenied roleDenied'],
+])('%s is allowed only for permitted roles', (_name, request, expected) => {
   const roles = ['owner', 'manager', 'cashier', 'waiter', 'stock', 'timeclock']
   const memberOf = (role: string) => business().staff.find((member) => member.role === role)?.id ?? null
   expect(roles.map((role) => verdict({ ...request, role, actorId: memberOf(role) })).join(' ')).toBe(expected)
@@ -73,96 +73,132 @@ const sale = { id: 's1', type: 'SALE', storeId: 'B', lines: [], payments: [], st
 
 test.each<[string, Partial<AccessRequest>, string]>([
   [
-    'a shift that names no shop lands in the main one',
+    'a till outside the main store can’t open a shift without storeId',
     { role: 'owner', type: 'shift.open', boundStoreId: 'B' },
     'otherShop',
   ],
-  ['its own shop', { role: 'owner', type: 'shift.open', boundStoreId: 'B', data: { storeId: 'B' } }, 'allowed'],
-  ['a till whose shop is gone', { type: 'ticket.save', boundStoreId: 'gone' }, 'allowed'],
   [
-    'the drawer of a sale made here',
+    'a till can open a shift for its own store',
+    { role: 'owner', type: 'shift.open', boundStoreId: 'B', data: { storeId: 'B' } },
+    'allowed',
+  ],
+  ['a till whose store was deleted can save tickets', { type: 'ticket.save', boundStoreId: 'gone' }, 'allowed'],
+  [
+    'a till can open its drawer for a sale of its own store',
     { type: 'drawer.open', boundStoreId: 'B', data: { origin: 'sale', refId: 's1' } },
     'allowed',
   ],
   [
-    'the drawer of a sale made elsewhere',
+    'a till can’t open its drawer for a sale of another store',
     { type: 'drawer.open', boundStoreId: 'main', data: { origin: 'sale', refId: 's1' } },
     'otherShop',
   ],
   [
-    'the return of a share paid elsewhere',
+    'a till can’t return a share that was paid in another store',
     { role: 'manager', type: 'ticket.refundPayment', boundStoreId: 'main', data: { storeId: 'main', paymentId: 'p1' } },
     'otherShop',
   ],
   [
-    'money back for a sale made elsewhere',
+    'a till can’t refund a sale of another store',
     { role: 'owner', type: 'sale.refund', boundStoreId: 'main', data: { saleId: 's1' } },
     'otherShop',
   ],
   [
-    'another way to pay for a sale made elsewhere',
+    'a till can’t change the payment of a sale of another store',
     { role: 'manager', type: 'sale.repay', boundStoreId: 'main', data: { saleId: 's1' } },
     'otherShop',
   ],
   [
-    'a dish that another shop is cooking',
+    'a waiter can’t cancel a dish in the kitchen of another store',
     { role: 'waiter', type: 'kitchen.cancel', boundStoreId: 'main', data: { id: 'slip' } },
     'otherShop',
   ],
-  ['a colleague’s name on a sale', { type: 'sale.complete', data: { staffId: 'mia' } }, 'operatorSelf'],
-  ['a colleague’s shift', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift'],
-  ['a sale into a colleague’s only open shift', { type: 'sale.complete', data: { storeId: 'B' } }, 'ownShiftSale'],
-  ['a refund out of a colleague’s drawer', { type: 'sale.refund', data: { saleId: 's1' } }, 'ownShiftSale'],
-  ['a deposit into a colleague’s shift', { type: 'engagement.save', data: { deposit: { shiftId: 'sb' } } }, 'ownShift'],
-  ['a tip on a colleague’s sale', { type: 'sale.tip', data: { saleId: 's1' } }, 'ownShift'],
-  ['an account', { type: 'account.open' }, 'allowed'],
-  ['an account on credit', { type: 'account.open', data: { creditLimit: 5 } }, 'roleDenied'],
-  ['an order whose deposit goes back', { type: 'engagement.cancel', data: { outcome: 'refund' } }, 'allowed'],
   [
-    'a deposit back out of a colleague’s drawer',
+    'a cashier can’t record a sale for a colleague',
+    { type: 'sale.complete', data: { staffId: 'mia' } },
+    'operatorSelf',
+  ],
+  ['a cashier can’t close a colleague’s shift', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift'],
+  [
+    'a cashier can’t sell into a colleague’s only open shift',
+    { type: 'sale.complete', data: { storeId: 'B' } },
+    'ownShiftSale',
+  ],
+  ['a cashier can’t refund from a colleague’s drawer', { type: 'sale.refund', data: { saleId: 's1' } }, 'ownShiftSale'],
+  [
+    'a cashier can’t add a deposit to a colleague’s shift',
+    { type: 'engagement.save', data: { deposit: { shiftId: 'sb' } } },
+    'ownShift',
+  ],
+  ['a cashier can’t add a tip to a colleague’s sale', { type: 'sale.tip', data: { saleId: 's1' } }, 'ownShift'],
+  ['a cashier can open an account', { type: 'account.open' }, 'allowed'],
+  [
+    'a cashier can’t open an account with a credit limit',
+    { type: 'account.open', data: { creditLimit: 5 } },
+    'roleDenied',
+  ],
+  [
+    'a cashier can cancel an order and return its deposit',
+    { type: 'engagement.cancel', data: { outcome: 'refund' } },
+    'allowed',
+  ],
+  [
+    'a cashier can’t return a deposit from a colleague’s drawer',
     { type: 'engagement.cancel', data: { outcome: 'refund', payments: [], storeId: 'B' } },
     'ownShiftSale',
   ],
-  ['an order whose deposit is kept', { type: 'engagement.cancel', data: { outcome: 'keep' } }, 'roleDenied'],
-  ['a colleague’s task', { type: 'task.complete', data: { id: 'clean' } }, 'taskOtherStaff'],
-  ['a count that was only ticked off', { type: 'task.complete', data: { id: 'count' } }, 'taskSubmission'],
   [
-    'a dish paused for another shop',
+    'a cashier can’t cancel an order and keep its deposit',
+    { type: 'engagement.cancel', data: { outcome: 'keep' } },
+    'roleDenied',
+  ],
+  ['a cashier can’t complete a colleague’s task', { type: 'task.complete', data: { id: 'clean' } }, 'taskOtherStaff'],
+  [
+    'a cashier can’t complete a count task without a count',
+    { type: 'task.complete', data: { id: 'count' } },
+    'taskSubmission',
+  ],
+  [
+    'a till can’t pause a dish for another store',
     { role: 'owner', type: 'availability.pause', boundStoreId: 'B', data: { storeId: 'main' } },
     'otherShop',
   ],
   [
-    'a count sent from another shop’s till',
+    'a till can’t submit a count for another store',
     { role: 'stock', type: 'staff.count.submit', boundStoreId: 'B', data: { storeId: 'main' } },
     'otherShop',
   ],
   [
-    'a customer’s new number',
+    'a cashier can change a customer’s phone number',
     { type: 'entity.upsert', entity: 'customers', data: { id: 'c', phone: '0812345', known: {} } },
     'allowed',
   ],
-  ['a customer’s points', { type: 'entity.upsert', entity: 'customers', data: { id: 'c', points: 5 } }, 'loyalty'],
   [
-    'a customer’s credit',
+    'a cashier can’t change a customer’s points',
+    { type: 'entity.upsert', entity: 'customers', data: { id: 'c', points: 5 } },
+    'loyalty',
+  ],
+  [
+    'a cashier can’t change a customer’s credit limit',
     { type: 'entity.upsert', entity: 'customers', data: { id: 'c', creditLimit: 5 } },
     'customerFields',
   ],
   [
-    'a void after the shift was closed',
+    'a sale can’t be voided after its shift was closed',
     { role: 'owner', type: 'sale.refund', data: { void: true, saleId: 's2' } },
     'voidClosedShift',
   ],
   [
-    'a payment QR code',
+    'a manager can’t change the QR code of a payment method',
     { role: 'manager', type: 'entity.upsert', entity: 'paymentMethods', data: { id: 'qris', qrImage: 'x' } },
     'paymentQr',
   ],
   [
-    'that method without its code',
+    'a manager can rename a payment method',
     { role: 'manager', type: 'entity.upsert', entity: 'paymentMethods', data: { id: 'qris', name: 'QR' } },
     'allowed',
   ],
-])('judges %s', (_name, request, expected) => {
+])('%s', (_name, request, expected) => {
   const state = business({
     shifts: [shift('sb', 'mia', 'B'), shift('old', 'ana', 'main', 'closed')],
     sales: [sale, { ...sale, id: 's2', shiftId: 'old' }] as unknown as State['sales'],
@@ -176,7 +212,7 @@ test.each<[string, Partial<AccessRequest>, string]>([
   expect(verdict({ ...request, state })).toBe(expected)
 })
 
-test('staff write the stock of their own shops, and receive there what others sent', () => {
+test('managers can change stock and receive transfers only in stores that they manage', () => {
   const staff = [
     { id: 'mia', name: 'Mia', role: 'manager', storeIds: ['main', 'C'], storeRoles: { C: 'cashier' } },
     { id: 'ana', name: 'Ana', role: 'cashier', storeRoles: { B: 'manager' } },
@@ -218,14 +254,49 @@ test('staff write the stock of their own shops, and receive there what others se
 const shiftOfMia = { storeId: 'B', shiftId: 'sb' }
 
 test.each<[what: string, request: Partial<AccessRequest>, needed: string, notNeeded: string]>([
-  ['sell into no shift', { type: 'sale.complete', data: { storeId: 'B', shiftId: null } }, 'ownShiftSale', 'allowed'],
-  ['sell into it', { type: 'sale.complete', data: shiftOfMia }, 'ownShift', 'allowed'],
-  ['sell into it at another till', { type: 'sale.complete', data: shiftOfMia, deviceId: 'd2' }, 'ownShift', 'ownShift'],
-  ['take cash out of it', { type: 'cash.move', data: shiftOfMia }, 'ownShift', 'allowed'],
-  ['void a sale of it', { type: 'sale.refund', data: { saleId: 's1', void: true } }, 'ownShiftSale', 'allowed'],
-  ['add a tip to a sale of it', { type: 'sale.tip', data: { saleId: 's1' } }, 'ownShift', 'allowed'],
-  ['close it', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift', 'ownShift'],
-])('beside a colleague’s shift a cashier may %s only where none is needed', (_, request, ...expected) => {
+  [
+    'can sell without a shift only if shifts are optional',
+    { type: 'sale.complete', data: { storeId: 'B', shiftId: null } },
+    'ownShiftSale',
+    'allowed',
+  ],
+  [
+    'can sell into a colleague’s shift only if shifts are optional',
+    { type: 'sale.complete', data: shiftOfMia },
+    'ownShift',
+    'allowed',
+  ],
+  [
+    'can’t sell into a colleague’s shift at another till',
+    { type: 'sale.complete', data: shiftOfMia, deviceId: 'd2' },
+    'ownShift',
+    'ownShift',
+  ],
+  [
+    'can take cash out of a colleague’s shift only if shifts are optional',
+    { type: 'cash.move', data: shiftOfMia },
+    'ownShift',
+    'allowed',
+  ],
+  [
+    'can void a sale of a colleague’s shift only if shifts are optional',
+    { type: 'sale.refund', data: { saleId: 's1', void: true } },
+    'ownShiftSale',
+    'allowed',
+  ],
+  [
+    'can add a tip to a sale of a colleague’s shift only if shifts are optional',
+    { type: 'sale.tip', data: { saleId: 's1' } },
+    'ownShift',
+    'allowed',
+  ],
+  [
+    'can’t close a colleague’s shift, even if shifts are optional',
+    { type: 'shift.close', data: { id: 'sb' } },
+    'ownShift',
+    'ownShift',
+  ],
+])('a cashier %s', (_, request, ...expected) => {
   const { settings } = business()
   const shifts = [shift('sb', 'mia', 'B')]
   const verdicts = [true, false].map((requireShift) => {
@@ -235,7 +306,7 @@ test.each<[what: string, request: Partial<AccessRequest>, needed: string, notNee
   expect(verdicts).toEqual(expected)
 })
 
-test('a role stored before permissions had versions keeps what it could do', () => {
+test('a role without permissionsVersion keeps permissions that were separated later', () => {
   const oldPermissions: PermissionId[] = ['sale.complete', 'price.override', 'table.move', 'stock.write']
   const rightsOf = (permissionsVersion?: number) => {
     const permissions = rolePermissions({
@@ -249,7 +320,7 @@ test('a role stored before permissions had versions keeps what it could do', () 
   expect(rightsOf(2)).toEqual(['sale.complete'])
 })
 
-test('the fingerprint of a member’s rights is the one the server computes', () => {
+test('rightsVersion keeps its hash for unchanged permissions', () => {
   const permissions = [
     ...['sale.complete', 'receipt.send', 'sale.refund', 'print.reprint', 'price.override', 'shift.manage', 'cash.move'],
     ...['account.settle', 'drawer.open', 'drawer.noSale', 'ticket.save', 'ticket.split', 'ticket.merge'],
@@ -272,7 +343,7 @@ test('a grant is stale once its member’s rights change', () => {
   expect(grantStale(state, 'nobody')).toBe(true)
 })
 
-test('a shop sees its members with the role they have there', () => {
+test('storeView shows staff with their role in that store', () => {
   const state = business({ staff: [{ id: 'mia', name: 'Mia', role: 'manager', storeRoles: { B: 'cashier' } }] })
   expect(storeView(state, 'B').staff[0]?.role).toBe('cashier')
   expect(storeView(state, 'main').staff[0]).toBe(state.staff[0])

@@ -15,19 +15,19 @@ test.each([
   ['staff.clock.in', {}, 'till waiter kitchen'],
   ['task.complete', {}, 'till'],
   ['production.reprint', {}, 'till'],
-])('%s passes on the right devices', (type, data, expected) => {
+])('%s is accepted only from permitted devices', (type, data, expected) => {
   const allowed = DEVICE_PROFILES.filter((profile) => profileDecision(profile, { type, data, state }).ok)
   expect(allowed.join(' ')).toBe(expected)
 })
 
-test('an unknown profile is a till', () => {
+test('an unknown device profile has the rights of a till', () => {
   expect(profileDecision('tablet', { type: 'sale.complete' }).ok).toBe(true)
   expect(profilePageAllowed(undefined, 'settings')).toBe(true)
   expect(profilePageAllowed('kitchen', 'settings')).toBe(false)
   expect(profileProjection(state as State, 'tablet')).toBe(state)
 })
 
-test('a phone for orders receives the open work and none of the history', () => {
+test('a waiter device receives open tickets and shifts, but no past sales', () => {
   const slip = (id: string, ticketId: string, status: string) => ({ id, ticketId, status })
   const fullState = {
     ...state,

@@ -12,19 +12,19 @@ const stores = [
 
 test.each<[string, string, PlainObject, string]>([
   [
-    'the last owner',
+    'switching off the last owner',
     'staff',
     { id: 'owner', active: false },
     'LAST_OWNER: data: at least one active owner must remain',
   ],
   [
-    'a role in a shop where the member does not work',
+    'a role in a store where the staff member doesn’t work',
     'staff',
     { id: 'ana', storeIds: ['main'], storeRoles: { B: 'waiter' } },
     "STORE_ROLE_NOT_ASSIGNED: data.storeRoles: B not among the member's shops",
   ],
   [
-    'another base for a seeded role',
+    'another base for a default role',
     'roles',
     { id: 'cashier', base: 'waiter' },
     'ROLE_SYSTEM_LOCKED: data.base: the seeded role "cashier" keeps its base',
@@ -37,28 +37,28 @@ test.each<[string, string, PlainObject, string]>([
   ],
   ['a role without a name', 'roles', { id: 'r', name: ' ' }, 'REQUIRED_FIELD: data.name'],
   [
-    'rights beyond the base',
+    'permissions beyond the base of the role',
     'roles',
     { id: 'r', name: 'Till', permissions: ['stock.write', 'sale.complete'] },
     'PERMISSION_NOT_IN_BASE: data.permissions: stock.write beyond the "cashier" base',
   ],
   [
-    'an owner with fewer rights',
+    'removing permissions from the owner role',
     'roles',
     { id: 'owner', permissions: ['sale.complete'] },
     'ROLE_SYSTEM_LOCKED: data: the owner role keeps every right',
   ],
   [
-    'a role switched off while in use',
+    'switching off a role that staff still have',
     'roles',
     { id: 'cashier', active: false },
     'ROLE_IN_USE: data.active: active staff members still have this role',
   ],
-])('refuses %s', (_name, entity, data, expected) => {
+])('a change of staff or roles is refused: %s', (_name, entity, data, expected) => {
   expect(refusal(() => savedRow(shop({ stores }), entity, data))).toBe(expected)
 })
 
-test('an owner may go once there is another, and is owner in every shop', () => {
+test('an owner can get another role if a second owner exists, but no store roles', () => {
   const second = { id: 'wayan', name: 'Wayan', role: 'owner' as const }
   const state = shop({ staff: [...shop().staff, second], stores })
   expect(savedRow(state, 'staff', { id: 'owner', role: 'manager' })).toMatchObject({ role: 'manager' })
@@ -66,7 +66,7 @@ test('an owner may go once there is another, and is owner in every shop', () => 
   expect(stored).not.toHaveProperty('storeRoles')
 })
 
-test('a new role starts with the rights of its base, and keeps only the PINs it can ask', () => {
+test('a new role gets the permissions of its base, and approvals only for its own permissions', () => {
   expect(savedRow(shop(), 'roles', { id: 'r', name: ' Shift lead ', base: 'manager' })).toMatchObject({
     name: 'Shift lead',
     permissions: DEFAULT_PERMISSIONS.manager,
@@ -80,7 +80,7 @@ test('a new role starts with the rights of its base, and keeps only the PINs it 
   })
 })
 
-test('the list of an older role is stored as it was read, cut to its base', () => {
+test('saving an older role keeps its implied permissions, within its base', () => {
   const old = { id: 'old', name: 'Old', base: 'manager', permissions: ['sale.complete', 'stock.write'], approvals: [] }
   const state = shop({ roles: [{ ...old, active: true }] as unknown as NonNullable<State['roles']> })
   const asked = ['sale.complete', 'stock.write', 'price.override', 'table.move', 'reports.view']

@@ -6,7 +6,7 @@ import { commandPermissions } from './command-permissions.ts'
 import { decide } from './decision.ts'
 import { saleVisible, visibleTickets } from './visibility.ts'
 
-test('a cashier sees their own sales, and a colleague’s while their shift is open', () => {
+test('a cashier sees their own sales, and colleagues’ sales only in their own open shift', () => {
   const sees = (row: object, status = 'open', role = 'cashier') => {
     const shifts = [{ id: 'mine', staffId: 'ana', status }]
     return saleVisible({ shifts }, { role, actorId: 'ana' }, row as ReceiptRow)
@@ -18,7 +18,7 @@ test('a cashier sees their own sales, and a colleague’s while their shift is o
   expect(sees({ staffId: 'bob' }, 'closed', 'manager')).toBe(true)
 })
 
-test('a waiter sees the tickets they touched, or all where the shop shares them', () => {
+test('a waiter sees only tickets that they created, unless the store shares all tickets', () => {
   const sees = (row: object, shared = false) => {
     const state = { stores: [{ id: 'main', ticketsVisibleToAll: shared }], tickets: [row as Ticket] }
     return visibleTickets(state, { role: 'waiter', actorId: 'ana' }, 'main').length > 0
@@ -29,7 +29,7 @@ test('a waiter sees the tickets they touched, or all where the shop shares them'
   expect(sees({ createdBy: 'ana', storeId: 'beach' })).toBe(false)
 })
 
-test('a copy of a bill is for managers where the shop says so', () => {
+test('only a manager can reprint a bill if the store requires it', () => {
   const state = {
     stores: [{ id: 'main', billReprintRole: 'manager' }],
     bills: [{ id: 'b', ticketId: 'T', storeId: 'main', revision: 3 }],
@@ -39,7 +39,7 @@ test('a copy of a bill is for managers where the shop says so', () => {
   expect([refused('cashier', 3), refused('cashier', 4), refused('manager', 3)]).toEqual([true, false, false])
 })
 
-test('receipts and statements of a named customer go to their own address', () => {
+test('receipts and statements of a customer are e-mailed only to the customer’s own address', () => {
   const state = {
     customers: [
       { id: 'c', email: 'Budi@Shop.id ' },
@@ -65,7 +65,7 @@ test('receipts and statements of a named customer go to their own address', () =
   }
 })
 
-test('only a new or changed price counts as typed', () => {
+test('saving a ticket needs price.override only if a price was typed or changed', () => {
   const state = { tickets: [{ id: 'T', lines: [{ id: '1', itemId: 'coffee', price: 500 }] }] }
   const typed = (line: object) =>
     commandPermissions('ticket.save', undefined, { id: 'T', lines: [line] }, state).includes('price.override')

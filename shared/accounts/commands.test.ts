@@ -39,7 +39,7 @@ const owes = (state: State, ...ids: string[]) => ids.map((id) => receivableBalan
 const lastSettlements = (state: State, count: number) => settlementPieces(state).slice(-count)
 
 describe('accounts', () => {
-  it('are opened, changed, closed once nothing is owed, and opened again', () => {
+  it('can be closed only if they owe nothing, and reopened later', () => {
     const state = house(command('account.update', { id: 'room', termsDays: 7, members: ['budi'] }))
     expect(findAccount(state, 'room')).toMatchObject({ kind: 'folio', overdraftToReceivable: true, termsDays: 7 })
     const owing = run(state, post('room', 100))
@@ -50,7 +50,7 @@ describe('accounts', () => {
     expect([findAccount(again, 'room')?.status, owes(again, 'room')]).toEqual(['open', [5]])
   })
 
-  it('of a customer keep their limit and terms with the customer', () => {
+  it('of customers store credit limit and terms in the customer’s row', () => {
     const set = command('account.update', { id: 'cust:budi', creditLimit: 500, termsDays: 3, note: 'Pays on Friday' })
     const state = house(set)
     expect(state.customers[0]).toMatchObject({ creditLimit: 500, termsDays: 3 })
@@ -63,19 +63,31 @@ describe('accounts', () => {
     ['an id with a colon', open('cust:x'), 'INVALID_ID'],
     ['an id that is taken', open('room'), 'DUPLICATE'],
     ['a bearer account with credit', open('b', { kind: 'bearer', overdraftToReceivable: true }), 'INVALID_FIELD'],
-    ['a group of a customer', open('c', { parentId: 'cust:budi' }), 'ACCOUNT_PARENT_INVALID'],
-    ['a group within itself', command('account.update', { id: 'room', parentId: 'room' }), 'ACCOUNT_PARENT_CYCLE'],
-    ['the name of a customer', command('account.update', { id: 'cust:budi', label: 'B' }), 'INVALID_FIELD'],
-    ['a write-off of nothing', command('account.writeoff', { accountId: 'room', reason: 'x' }), 'exceeds the 0 due'],
+    ['the account of a customer as parent', open('c', { parentId: 'cust:budi' }), 'ACCOUNT_PARENT_INVALID'],
+    [
+      'an account as its own parent',
+      command('account.update', { id: 'room', parentId: 'room' }),
+      'ACCOUNT_PARENT_CYCLE',
+    ],
+    [
+      'a new name for the account of a customer',
+      command('account.update', { id: 'cust:budi', label: 'B' }),
+      'INVALID_FIELD',
+    ],
+    [
+      'a write-off if nothing is owed',
+      command('account.writeoff', { accountId: 'room', reason: 'x' }),
+      'exceeds the 0 due',
+    ],
     ['a transfer to the same account', transfer('room', 'room'), 'ACCOUNT_TRANSFER_SAME'],
-    ['more than is owed', settle('room', 1), 'SETTLEMENT_EXCEEDS_BALANCE'],
+    ['a settlement above the debt', settle('room', 1), 'SETTLEMENT_EXCEEDS_BALANCE'],
   ])('refuse %s', (_what, record, refused) => {
     expect(refusal(() => run(house(), record))).toContain(refused)
   })
 })
 
-describe('what an account owes', () => {
-  it('moves to who pays for it, due on their terms, and closes with the account', () => {
+describe('the debt of an account', () => {
+  it('moves to another account by a transfer or when the account is closed', () => {
     const state = house(post('room', 100), post('room', 50), transfer('room', 'agency', { amount: 30 }))
     expect(owes(state, 'room', 'agency')).toEqual([120, 30])
     expect(refusal(() => run(state, transfer('room', 'agency', { amount: 121 })))).toContain('exceeds the 120 due')
@@ -90,7 +102,7 @@ describe('what an account owes', () => {
     expect(accountDuesOf(carried, 'room').rows.map((row) => row.remaining)).toEqual([0, 0])
   })
 
-  it('is charged from outside once for each reference, and to the account that pays for its category', () => {
+  it('includes an external charge once per reference, on the account that pays for its category', () => {
     const routes = [{ categoryId: 'rooms', accountId: 'agency' }]
     const trip = (amount: number) => post('room', amount, { reference: 'trip-7', categoryId: 'rooms' })
     const state = house(command('account.update', { id: 'room', routes, creditLimit: 10 }), trip(100), trip(100))
@@ -101,7 +113,7 @@ describe('what an account owes', () => {
     expect(over.overLimit).toEqual({ limit: 10, balance: 11, policy: 'warn', external: true })
   })
 
-  it('is paid by charge where somebody says which, and each settlement once', () => {
+  it('is settled for the charges that a payment names, and once per reference', () => {
     const owing = house(post('room', 100, { id: 'one' }), post('room', 60, { id: 'two' }))
     const named = (...allocations: object[]) => settle('room', 70, { allocations })
     const state = run(owing, named({ saleId: 'two', amount: 60 }))
@@ -125,7 +137,7 @@ describe('what an account owes', () => {
     )
   })
 
-  it('reads the same by customer and by account, copied or not', () => {
+  it('stays the same after older customer payments are migrated', () => {
     const lines = [{ itemId: 'coffee', quantity: 1 }]
     const sale = { lines, customerId: 'budi', payments: [{ methodId: 'tab', amount: 25_000 }] }
     const pay = { customerId: 'budi', amount: 10_000, payments: [{ methodId: 'cash', amount: 50_000 }] }
@@ -137,7 +149,7 @@ describe('what an account owes', () => {
   })
 })
 
-test('a master pays for its group, the oldest charge first, and each account gets its part of the money', () => {
+test('settling a group pays its oldest charges first, and records a part for each account', () => {
   const at = (day: number) => `2026-03-0${day}T01:00:00.000Z`
   const member = (id: string) => open(id, { parentId: 'agency' })
   const owing = house(member('a'), member('b'), post('b', 100_000, {}, at(2)), post('a', 100_000, {}, at(1)))
@@ -155,7 +167,7 @@ test('a master pays for its group, the oldest charge first, and each account get
   expect(refusal(() => run(owing, settle('agency', 200_001)))).toContain('due by the group "agency"')
 })
 
-test('a sale charged to a room sends its categories on, and comes back to the same accounts', () => {
+test('a sale charges the accounts that pay for its categories, and a refund credits the same ones', () => {
   const routes = [{ categoryId: 'rooms', accountId: 'agency' }]
   const start = house(command('account.update', { id: 'room', routes, termsDays: 1 }))
   const priced = start.items.map((item) => ({ ...item, categoryId: item.id === 'coffee' ? 'rooms' : 'drinks' }))
@@ -171,7 +183,7 @@ test('a sale charged to a room sends its categories on, and comes back to the sa
   expect(owes(run(state, back), 'room', 'agency')).toEqual([15_000, 0])
 })
 
-test('a bill on the room and on the guest’s own tab comes back to both, in steps', () => {
+test('partial refunds reduce both accounts to which a sale was charged', () => {
   const lines = [{ itemId: 'coffee', quantity: 4 }]
   const payments = [
     { methodId: 'tab', amount: 40_000, accountId: 'room' },
@@ -184,7 +196,7 @@ test('a bill on the room and on the guest’s own tab comes back to both, in ste
   expect(owes(run(state, back(1), back(1)), 'room', 'cust:budi')).toEqual([0, 0])
 })
 
-test('a statement tells a period, the report who is late, and no spreadsheet runs a name', () => {
+test('statements and the receivables report cover the chosen dates, and their CSV escapes formulas', () => {
   const on = (day: string) => `2026-${day}T01:00:00.000Z`
   const paid = { ...settle('room', 40), at: on('03-05') }
   const state = house(

@@ -112,16 +112,19 @@ function months(seed: number): { server: State; books: Map<string, number> } {
   return { server, books }
 }
 
-test.each([1, 2, 3, 4, 5, 6])('months of papers add up for every account, whatever their order: %i', (seed) => {
-  const { server, books } = months(seed)
-  const owed = receivableBalances(server)
-  for (const account of ACCOUNTS) {
-    const balance = books.get(account) ?? 0
-    expect([account, owed.get(account) ?? 0, receivableBalance(server, account)]).toEqual([account, balance, balance])
-    const { rows, credit } = computeDues(receivableMoves(server, account))
-    const open = rows.reduce((total, row) => total + row.remaining, 0)
-    expect([account, open - credit]).toEqual([account, balance])
-    expect(rows.filter((row) => row.remaining < 0)).toEqual([])
-  }
-  expect(server.sales.length).toBeGreaterThan(50)
-})
+test.each([1, 2, 3, 4, 5, 6])(
+  'account balances match independent sums after months at three offline tills (seed %i)',
+  (seed) => {
+    const { server, books } = months(seed)
+    const owed = receivableBalances(server)
+    for (const account of ACCOUNTS) {
+      const balance = books.get(account) ?? 0
+      expect([account, owed.get(account) ?? 0, receivableBalance(server, account)]).toEqual([account, balance, balance])
+      const { rows, credit } = computeDues(receivableMoves(server, account))
+      const open = rows.reduce((total, row) => total + row.remaining, 0)
+      expect([account, open - credit]).toEqual([account, balance])
+      expect(rows.filter((row) => row.remaining < 0)).toEqual([])
+    }
+    expect(server.sales.length).toBeGreaterThan(50)
+  },
+)

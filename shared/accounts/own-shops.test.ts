@@ -20,7 +20,7 @@ function inTwoShops(rows: readonly object[] = []): object[] {
   })
 }
 
-test.each([1, 2])('staff of one shop know what customers owe and hold in all of them (seed %i)', (seed) => {
+test.each([1, 2])('a till of one store has the customer balances of all stores (seed %i)', (seed) => {
   const { server } = prepaidMonths(seed)
   const { sales, valueReceipts } = server
   const whole = { ...server, sales: inTwoShops(sales), valueReceipts: inTwoShops(valueReceipts) } as State

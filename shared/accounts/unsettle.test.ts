@@ -38,7 +38,7 @@ const drawer = (state: State, methodId: string) => {
   return methodId === 'cash' ? shiftExpected(state, shift) : shiftMethodExpected(state, shift, methodId)
 }
 
-test('what a payment had paid is owed again since its own day, and the drawer holds that much less', () => {
+test('reversing a settlement restores debts with their due dates, and reduces the drawer', () => {
   const state = settled('cash')
   const less = run(state, back({ amount: 70_001 }))
   const open = accountDuesOf(less, 'villa', NOON).rows.filter(({ remaining }) => remaining > 0)
@@ -54,20 +54,20 @@ test('what a payment had paid is owed again since its own day, and the drawer ho
   expect(receivableBalance(run(less, back({})), 'villa')).toBe(100_001)
 })
 
-test('a statement tells what for again, though nothing was owed for a while', () => {
+test('a statement lists paid charges again after their settlement was reversed', () => {
   const later = settled('cash', back({ amount: 5 }), back({ amount: 60_001 }))
   expect(statementSinceSettled(accountStatement(later, 'villa')).lines.map(({ amount }) => amount)).toEqual([
     40_000, 60_001, -100_001, 5, 60_001,
   ])
 })
 
-test('a fee comes back with its payment, to the last rupiah', () => {
+test('reversing a card settlement in parts returns its whole surcharge', () => {
   const state = settled('card', back({ amount: 33_333 }), back({ amount: 33_333 }), back({}))
   expect(drawer(state, 'card')).toBe(0)
   expect(settlementRefunds(state).map(({ payments }) => payments[0]?.surcharge)).toEqual([1_000, 1_000, 1_000])
 })
 
-test('a drawer that was counted stays as it is, unless the money is handed out now; who had left has an account again', () => {
+test('reversing a settlement keeps a closed shift as it is, and reopens a closed account', () => {
   const count = command('shift.close', { id: 'day', actualCash: 0 })
   const later = settled('cash', command('account.close', { id: 'villa' }), count, command('shift.open', { id: 'next' }))
   const shifts = (data: object) => settlementRefunds(run(later, back(data))).map(({ shiftId }) => shiftId)
@@ -76,7 +76,7 @@ test('a drawer that was counted stays as it is, unless the money is handed out n
   expect(findAccount(run(later, back({})), 'villa')?.status).toBe('open')
 })
 
-test('of what a company paid for its group, each account owes its own again', () => {
+test('reversing the settlement of a group restores the debt of each account', () => {
   const open = (id: string, data = {}) => command('account.open', { id, kind: 'company', label: id, ...data })
   const payments = [{ methodId: 'cash', amount: 150 }]
   const state = run(
@@ -89,7 +89,7 @@ test('of what a company paid for its group, each account owes its own again', ()
   expect(owes({ saleId: 'paid:2', amount: 60 })).toEqual([10, 50])
 })
 
-test('a cashier needs a manager for it', () => {
+test('a cashier needs approval to reverse a settlement', () => {
   const state = settled('cash')
   const asked = { role: 'cashier', type: 'account.unsettle', data: back({}).data, at: NOON, state, actorId: 'ana' }
   expect(approvalVerdict(asked)).toMatchObject({ ok: false, reason: 'approvalRequired', needs: [{ action: 'refund' }] })

@@ -3,8 +3,8 @@ import { businessDay, dayWindow, isDay, lastCompletedDay, shiftDay, zonedTime } 
 
 const iso = (instant: number) => new Date(instant).toISOString()
 
-describe('a day that starts at four', () => {
-  it('runs to four on the next day', () => {
+describe('a business day that starts at 04:00', () => {
+  it('lasts until 04:00 of the next day', () => {
     const { start, end, from, to } = dayWindow('2026-05-01', '04:00')
     expect([iso(start), iso(end), from, to]).toEqual([
       '2026-04-30T20:00:00.000Z',
@@ -14,7 +14,7 @@ describe('a day that starts at four', () => {
     ])
   })
 
-  it('holds the night before it', () => {
+  it('includes the hours after midnight', () => {
     const dayOf = (instant: string) => businessDay(Date.parse(instant), '04:00')
     expect(dayOf('2026-05-01T17:30:00.000Z')).toBe('2026-05-01')
     expect(dayOf('2026-05-01T19:59:59.999Z')).toBe('2026-05-01')
@@ -23,7 +23,7 @@ describe('a day that starts at four', () => {
   })
 })
 
-it('reads a day start that is no time as midnight', () => {
+it('an invalid start of the business day counts as midnight', () => {
   expect(dayWindow('2026-05-01', '4:00').from).toBe('2026-04-30T16:00:00.000Z')
 })
 
@@ -31,11 +31,11 @@ test.each([
   ['2026-03-01', -1, '2026-02-28'],
   ['2024-03-01', -1, '2024-02-29'],
   ['2026-12-31', 1, '2027-01-01'],
-])('%s and %i days make %s', (day, days, expected) => {
+])('%s plus %i days is %s', (day, days, expected) => {
   expect(shiftDay(day, days)).toBe(expected)
 })
 
-it('tells a day that exists', () => {
+it('isDay accepts only existing dates in the form YYYY-MM-DD', () => {
   const values = ['2024-02-29', '2026-02-29', '2026-04-31', '2026-13-01', '2026-1-01', '20260101', 20260101]
   expect(values.filter(isDay)).toEqual(['2024-02-29'])
 })

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { refusal } from '../testing/shop.ts'
 import { csv, parseCSV, toCSV, unescapeFormulas } from './csv.ts'
 
-it('quotes text, keeps numbers bare and disarms formulas', () => {
+it('a CSV file quotes texts, leaves numbers unquoted and escapes formulas', () => {
   const rows = [
     ['Kopi', 15_000, -200],
     ['-5', 'a"b', undefined],
@@ -14,7 +14,7 @@ it('quotes text, keeps numbers bare and disarms formulas', () => {
   expect(toCSV([])).toBe('\uFEFF')
 })
 
-it('reads back what it wrote, whatever the text', () => {
+it('a text is unchanged after it was written to CSV and read back', () => {
   const texts = [
     '=1+1',
     "'=1+1",
@@ -32,7 +32,7 @@ it('reads back what it wrote, whatever the text', () => {
   expect(read.slice(1).map(({ cells: [text = ''] }) => unescapeFormulas(text))).toEqual(texts)
 })
 
-it('takes the separator that the first line has, and numbers rows as a spreadsheet does', () => {
+it('CSV is parsed with the separator of its first line, and row numbers count empty rows', () => {
   expect(parseCSV('"a;b";c\n1,5;2\r;\r\n\n3;4')).toEqual([
     { row: 1, cells: ['a;b', 'c'] },
     { row: 2, cells: ['1,5', '2'] },
@@ -48,6 +48,6 @@ it.each([
   ['a\n b"', 'csv.unexpectedQuote'],
   ['a\n\n"b"c', 'csv.charAfterQuote'],
   ['a\n"b', 'csv.unclosedQuote'],
-])('refuses %j', (text, key) => {
+])('CSV with misplaced quotes is refused: %j', (text, key) => {
   expect(refusal(() => parseCSV(text))).toBe(key)
 })

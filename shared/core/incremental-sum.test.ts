@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createIncrementalSum, runToEnd } from './incremental-sum.ts'
 
-test('each row is added once, whoever asks meanwhile, and all anew where others took their place', () => {
+test('an incremental sum reads each row once, and starts again if earlier rows were replaced', () => {
   const read: string[] = []
   const totals = createIncrementalSum<{ id: string; amount: number }, { total: number }>(
     () => ({ total: 0 }),

@@ -5,23 +5,27 @@ const rows = (...ids: string[]) => ids.map((id) => ({ id, name: id.toUpperCase()
 const kept = rows('a', 'b', 'c', 'd')
 
 test.each<[string, unknown, unknown]>([
-  ['rows added behind', { sales: kept }, { sales: [...kept, ...rows('e')] }],
-  ['rows gone in front, and one put right', { sales: kept }, { sales: [kept[2], { id: 'd', name: 'New' }] }],
-  ['one row put right between others', { sales: kept }, { sales: kept.with(1, { id: 'b', name: 'New' }) }],
-  ['rows in another order, some told twice', { sales: kept }, { sales: [kept[3], kept[1], kept[1], kept[0]] }],
-  ['equal rows that are other objects', { sales: kept }, { sales: [...structuredClone(kept), ...rows('e')] }],
-  ['a list that is emptied, and one that is new', { sales: kept }, { sales: [], tips: rows('t') }],
+  ['rows added at the end', { sales: kept }, { sales: [...kept, ...rows('e')] }],
+  ['rows removed at the start, and a changed row', { sales: kept }, { sales: [kept[2], { id: 'd', name: 'New' }] }],
+  ['a changed row between others', { sales: kept }, { sales: kept.with(1, { id: 'b', name: 'New' }) }],
+  ['reordered and repeated rows', { sales: kept }, { sales: [kept[3], kept[1], kept[1], kept[0]] }],
+  ['a row added to a deep copy of the list', { sales: kept }, { sales: [...structuredClone(kept), ...rows('e')] }],
+  ['an emptied list and a new list', { sales: kept }, { sales: [], tips: rows('t') }],
   ['plain values', { days: [1, 2, 3], open: true }, { days: [3, 2], open: null }],
-  ['members of records', { stock: { tea: 1, milk: { cold: 2 } } }, { stock: { milk: { cold: 3 }, rice: 4 } }],
-  ['a record that becomes a list', { stock: {} }, { stock: [] }],
-  ['a member without a value', { note: 'x', from: 1 }, { note: undefined, from: 1 }],
-  ['a name that reaches into objects', {}, JSON.parse('{"__proto__":{"a":1}}')],
-])('a copy follows %s', (_what, before, after) => {
+  [
+    'changed members of nested objects',
+    { stock: { tea: 1, milk: { cold: 2 } } },
+    { stock: { milk: { cold: 3 }, rice: 4 } },
+  ],
+  ['an object replaced by a list', { stock: {} }, { stock: [] }],
+  ['a member set to undefined', { note: 'x', from: 1 }, { note: undefined, from: 1 }],
+  ['a key named __proto__', {}, JSON.parse('{"__proto__":{"a":1}}')],
+])('a JSON diff transfers %s', (_what, before, after) => {
   const change = JSON.parse(JSON.stringify(diffJson(before, after))) as JsonDiff
   expect(applyDiff(before, change)).toEqual(JSON.parse(JSON.stringify(after)))
 })
 
-test('what did not change is neither told nor copied', () => {
+test('a JSON diff contains only changes, and applying it copies only changed objects', () => {
   const before = { sales: kept, items: rows('x'), settings: { tax: 1 } }
   expect(diffJson(before, structuredClone(before))).toBeNull()
   const change = diffJson(before, { ...before, sales: [...kept, ...rows('e')] }) as JsonDiff

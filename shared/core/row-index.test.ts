@@ -5,7 +5,7 @@ import { copyRows, editRow, indexBy, replaceRow, rowById, rowsWith, shareIdIndex
 const rows = (...ids: string[]) => ids.map((id) => ({ id }))
 const has = (list: readonly { id: string }[], ...ids: string[]) => ids.map((id) => rowById(list, id)?.id === id)
 
-test('copies that grow apart find their own rows, and only those', () => {
+test('rowById finds only rows of the given list after two copies diverged', () => {
   const list = rows('a', 'b')
   expect(has(list, 'a', 'c')).toEqual([true, false])
   const [one, other] = [copyRows(list), copyRows(list)]
@@ -17,7 +17,7 @@ test('copies that grow apart find their own rows, and only those', () => {
   expect(has(list, 'b', 'c', 'd')).toEqual([true, false, false])
 })
 
-test('of a list with an index no copy is read again', () => {
+test('copies of an indexed list reuse its index', () => {
   let reads = 0
   const row = {
     get id() {
@@ -32,7 +32,7 @@ test('of a list with an index no copy is read again', () => {
   expect(reads).toBe(0)
 })
 
-test('a recent row is found without a search among the old ones', () => {
+test('rowById finds a recent row without searching older rows', () => {
   let searches = 0
   const find = () => {
     searches++
@@ -44,7 +44,7 @@ test('a recent row is found without a search among the old ones', () => {
   expect(has(list, 'old', 'c')).toEqual([true, false])
 })
 
-test('a list that changed in place is read anew', () => {
+test('rowById finds the current rows after splice changed the list', () => {
   const list = rows('a', 'b', 'c')
   expect(has(list, 'a')).toEqual([true])
   list.splice(0, 1, { id: 'x' }, { id: 'y' })
@@ -53,7 +53,7 @@ test('a list that changed in place is read anew', () => {
   expect(has(list, 'y', 'x', 'c')).toEqual([false, true, true])
 })
 
-test('rows with one value are found in their order, also in copies that grew apart', () => {
+test('rowsWith returns rows in the order of the list, also after two copies diverged', () => {
   const row = (id: string, shiftId: string | null) => ({ id, shiftId })
   const list = [row('a', 'x'), row('b', null)]
   const [one, other] = [copyRows(list), copyRows(list)]
@@ -66,7 +66,7 @@ test('rows with one value are found in their order, also in copies that grew apa
   expect(found(one)).toEqual([['a', 'c', 'e'], ['d']])
 })
 
-test('a row that was changed since it was looked up is not written to', () => {
+test('editRow and replaceRow refuse a row that is no longer in the list', () => {
   const row = { id: 'a' }
   const rows = [row]
   expect(editRow(rows, row)).toBe(rows[0])
@@ -75,7 +75,7 @@ test('a row that was changed since it was looked up is not written to', () => {
   expect(Object.keys(rows)).toEqual(['0'])
 })
 
-test('rows that stand where others with their ids do are found by those, and what came later too', () => {
+test('shareIdIndex finds all rows of the second list, also if the first one lacks some', () => {
   const [list, others] = [rows('a', 'b'), rows('a', 'b', 'c')]
   const found = shareIdIndex(list, others)
   expect(['a', 'b', 'c', 'd'].map((id) => rowById(found, id))).toEqual([...others, undefined])

@@ -8,7 +8,7 @@ it.each([
   '2026-06-01T04:00:00Z',
   '2026-06-01T04:00:00.5+08:00',
   '2026-06-01T04:00+08:00',
-])('reads %s as the platform does, only sooner', (at) => {
+])('parseInstant reads %s as Date.parse does', (at) => {
   expect(parseInstant(at)).toBe(Date.parse(at))
 })
 

@@ -48,11 +48,11 @@ test.each<[detail: string, act: () => unknown]>([
   ['PAYLOAD_TOO_LARGE', () => assertSafeJson(Array(60_000).fill(0), 'command')],
   ['INVALID_STRING: command has an over-long key', () => assertSafeJson({ ['k'.repeat(101)]: 1 }, 'command')],
   ['INVALID_TYPE: command.at holds an unsupported value', () => assertSafeJson({ at: new Date(0) }, 'command')],
-])('refuses with %s', (detail, act) => {
+])('an invalid value is refused: %s', (detail, act) => {
   expect(refusal(act)).toContain(detail)
 })
 
-test('accepts values at their limits', () => {
+test('values at their limits are accepted', () => {
   expect(assertId('a_.:-9', 'id')).toBe('a_.:-9')
   expect(assertId('a'.repeat(160), 'id', { command: true })).toHaveLength(160)
   expect(assertString('two\n\tlines', 'note')).toBe('two\n\tlines')
@@ -67,7 +67,7 @@ test('accepts values at their limits', () => {
   }
 })
 
-test('reads days, quantities and ids as they are stored', () => {
+test('isDayString refuses impossible dates, and roundQuantity rounds to 3 decimals', () => {
   expect(['2024-02-29', '2023-02-29', '2024-2-9'].map(isDayString)).toEqual([true, false, false])
   expect([0.0005, -0.0005, 1.005].map(roundQuantity)).toEqual([0.001, 0, 1.005])
   expect(findById([null, { id: '7' }], '7')).toEqual({ id: '7' })

@@ -23,7 +23,7 @@ const give = (customerId: string | null, id?: string) =>
 const customerFigures = (now: State) =>
   now.customers.map(({ points, visits, totalSpent }) => [points, visits, totalSpent])
 
-it('takes its points, visit and spending along to another customer', () => {
+it('assigning a sale to another customer moves its points, visit and spending', () => {
   const walkIn = run(state, sale(), give('sari'))
   expect(customerFigures(walkIn)).toEqual([
     [1_000, 1, 100_000],
@@ -48,7 +48,7 @@ it('takes its points, visit and spending along to another customer', () => {
   expect(refusal(() => run(none, give(null)))).toContain('SALE_CUSTOMER_UNCHANGED')
 })
 
-it('is theirs alone wherever receipts are looked for or added up', () => {
+it('a reassigned sale is found and counted only for its new customer', () => {
   const reassigned = run(state, sale({ customerId: 'sari' }), sale({ id: 's2' }), give('budi'))
   const query = { storeId: 'main', role: 'owner', actorId: '' }
   const found = (customer: string) => [
@@ -60,7 +60,7 @@ it('is theirs alone wherever receipts are looked for or added up', () => {
   expect(found('sari')).toEqual([[], [], undefined])
 })
 
-it('stays where money or value is bound to its customer', () => {
+it('a sale that was refunded or charged to an account can’t get another customer', () => {
   const refund = command('sale.refund', { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
   const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
   const withTab = { ...state, paymentMethods: [...state.paymentMethods, tab] } as State

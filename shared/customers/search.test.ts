@@ -11,18 +11,18 @@ const foundIds = (query: string, recent: string[] = []) =>
   searchCustomers(CUSTOMERS, query, { recent }).rows.map((row) => row.id)
 
 test.each([
-  ['the country code or the leading 0', '0812 3456', ['budi']],
-  ['the last digits', '7890', ['budi']],
-  ['a name and the last digits', 'budi 7890', ['budi']],
-  ['a name and too few digits', 'budi 90', []],
-  ['another case and no accent', 'JOSE', ['jose']],
-  ['a note', '12', ['jose']],
-  ['the beginning of a name before recent customers, and those before others', 'bu', ['budi', 'abu', 'albu']],
-])('customers are found by %s', (_how, query, ids) => {
+  ['a phone number typed with 0 instead of its country code', '0812 3456', ['budi']],
+  ['the last digits of a phone number', '7890', ['budi']],
+  ['a name with the last digits of a phone number', 'budi 7890', ['budi']],
+  ['nobody by a name with only two digits', 'budi 90', []],
+  ['a name in another case and without its accent', 'JOSE', ['jose']],
+  ['a number in a note', '12', ['jose']],
+  ['names that begin with the text first, and then recent customers', 'bu', ['budi', 'abu', 'albu']],
+])('a customer search finds %s', (_how, query, ids) => {
   expect(foundIds(query, ['abu'])).toEqual(ids)
 })
 
-test('without a search the latest lead, and the others follow by name', () => {
+test('an empty customer search lists recent customers first, and others by name', () => {
   const sales = ['albu', 'budi', null, 'albu', 'jose'].map((customerId) => ({ customerId, storeId: 'main' }))
   const recent = recentCustomerIds(sales, { storeId: 'main', limit: 2 })
   expect([recent, foundIds('', recent)]).toEqual([
@@ -33,7 +33,7 @@ test('without a search the latest lead, and the others follow by name', () => {
   expect(customerStats(refunded, () => -5).get('albu')).toEqual({ count: 2, total: -15 })
 })
 
-test('what names nobody yet becomes the start of a new customer', () => {
+test('a search text that finds nobody becomes the phone, e-mail or name of a new customer', () => {
   expect(['0812-3456-7890', ' budi ', 'ABU@example.id', ''].map((text) => exactCustomer(CUSTOMERS, text)?.id)).toEqual([
     'budi',
     'budi',

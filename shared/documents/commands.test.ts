@@ -17,7 +17,7 @@ const pay = (ticketId: string | null = null, cups = 2) => {
 }
 
 describe('a bill', () => {
-  it('belongs to the revision it was printed from', () => {
+  it('has one version for each revision of its ticket, and numbered copies', () => {
     const { bills } = run(shop(), save(), bill(3), bill(3), bill(5), bill(3))
     expect(bills?.map(({ version, copyIndex }) => [version, copyIndex])).toEqual([
       [1, 0],
@@ -27,7 +27,7 @@ describe('a bill', () => {
     ])
   })
 
-  it('goes out of date with the ticket, binds until it is released, and binds again when printed anew', () => {
+  it('is outdated after its ticket changed, and blocks a split until it is released', () => {
     const billed = run(shop(), save(), bill())
     expect(billStatus(billed, 't1')).toMatchObject({ version: 1, stale: false, copies: 1, released: false })
     const changed = run(billed, command('ticket.lines.add', { id: 't1', lines: [coffee] }))
@@ -45,14 +45,14 @@ describe('a bill', () => {
 
   const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['t1:line1'] })
   it.each<[string, State, string]>([
-    ['saved', run(shop(), save(), pay('t1')), 't1'],
+    ['a saved ticket', run(shop(), save(), pay('t1')), 't1'],
     [
-      'opened without an id',
+      'a ticket saved without an id',
       run(shop(), command('ticket.save', { lines: [coffee, coffee] }, { id: 'u' }), pay('u')),
       'u',
     ],
-    ['born of a split', run(shop(), save(), split, pay('t2', 1)), 't2'],
-  ])('that comes after its ticket, %s, was paid is noted all the same', (_name, paid, id) => {
+    ['a ticket that was split off', run(shop(), save(), split, pay('t2', 1)), 't2'],
+  ])('is recorded even after its ticket was paid: %s', (_name, paid, id) => {
     expect(paid.tickets.some((ticket) => ticket.id === id)).toBe(false)
     const result = run(paid, bill(1, id))
     expect(result.bills).toMatchObject([{ ticketId: id, storeId: null, version: 1 }])
@@ -65,7 +65,7 @@ describe('a bill', () => {
     [unbill(), 'TICKET_NOT_BILLED'],
     [unbill({ ticketId: 'never' }), 'UNKNOWN_TICKET'],
     [unbill({ reason: 'x'.repeat(201) }), 'INVALID_STRING'],
-  ])('refuses %j', (sent, message) => {
+  ])('can’t be printed or released by $type with $data: $1', (sent, message) => {
     expect(refusal(() => run(shop(), save(), sent))).toContain(message)
   })
 })
@@ -77,14 +77,14 @@ describe('a receipt', () => {
   const copy = (copyIndex = 1) => command('print.reprint', { saleId: 'sale', copyIndex })
   const sold = run(shop(), pay())
 
-  it('keeps the looks of its first original, also when another till issues it again', () => {
+  it('keeps the presentation of its first original if another till issues it again', () => {
     const result = run(sold, issue(), issue({ ...originalPresentation, businessName: 'Kafe Ana' }))
     expect(result.receiptDocuments).toHaveLength(1)
     expect(Object.keys(result.receiptPresentations ?? {})).toHaveLength(1)
     expect(frozenPresentation(result, 'sale')).toEqual(originalPresentation)
   })
 
-  it('numbers its copies as they were printed', () => {
+  it('numbers its next copy after the highest one that was printed', () => {
     const result = run(sold, copy(), issue(), copy(4))
     expect(result.receiptDocuments?.map((row) => [row.kind, row.copyIndex, row.presentationHash !== null])).toEqual([
       ['copy', 1, false],
@@ -95,7 +95,7 @@ describe('a receipt', () => {
     expect(receiptOriginal(result, 'other')).toBeNull()
   })
 
-  it('of a settled account has copies, and no original', () => {
+  it('of a settlement can have copies, but no original', () => {
     const settled = { ...shop(), accountPayments: [{ id: 'sale' } as CustomerSettlement] }
     expect(run(settled, copy()).receiptDocuments).toHaveLength(1)
     expect(refusal(() => run(settled, issue()))).toBe('UNKNOWN_SALE: Receipt not found')
@@ -108,7 +108,7 @@ describe('a receipt', () => {
     [copy(1000), 'INVALID_NUMBER'],
     [command('receipt.whatsapp', { saleId: 'sale', phone: '0812345678' }), 'INVALID_PHONE'],
     [command('receipt.whatsapp', { saleId: 'none', phone: '6281234567890' }), 'UNKNOWN_SALE'],
-  ])('refuses %j', (sent, message) => {
+  ])('can’t be printed or sent by $type with $data: $1', (sent, message) => {
     expect(refusal(() => run(sold, sent))).toContain(message)
   })
 })
@@ -126,11 +126,11 @@ test.each([
   ['0812 3456', null],
   ['Ana', null],
   ['', null],
-])('reads %j as a WhatsApp number', (typed, digits) => {
+])('the WhatsApp number of %j is %j', (typed, digits) => {
   expect(normalizeWhatsAppNumber(typed)).toBe(digits)
 })
 
-test('a chat opens with the whole message, also where no number is known', () => {
+test('a WhatsApp link contains the encoded message, also without a phone number', () => {
   expect(whatsappUrl(null, 'Rp 5.000 & *terima kasih*\n')).toBe(
     'https://wa.me/?text=Rp%205.000%20%26%20*terima%20kasih*%0A',
   )

@@ -31,7 +31,7 @@ const sold = run(
 const saleOf = (state: State) => effectiveSale(state, state.sales[0] as SaleRow)
 const kinds = (state: State) => documentModel('receipt', saleOf(state), { state }).sections.map((row) => row.kind)
 
-test('a plain sale has the base sections and no optional block', () => {
+test('the receipt of a simple sale has only the basic sections', () => {
   const model = documentModel('receipt', saleOf(sold), { state: sold })
   expect(model.sections).toEqual(
     ['header', 'status', 'lines', 'totals', 'payments', 'footer'].map((kind) => ({ kind })),
@@ -46,9 +46,9 @@ test('a plain sale has the base sections and no optional block', () => {
 })
 
 test.each([
-  ['added taxes, service and a fee', {}, { orderTypeId: 'box' }],
-  ['prices that hold them', { pricesInclude: 'all' as const }, {}],
-])('lines add up to the subtotal, and what follows to the total: %s', (_, store, more) => {
+  ['taxes, service and a fee on top', {}, { orderTypeId: 'box' }],
+  ['prices that include taxes and service', { pricesInclude: 'all' as const }, {}],
+])('receipt lines add up to the subtotal, and subtotal and charges to the total: %s', (_, store, more) => {
   const state = shop({
     stores: [{ id: 'main', name: 'Warung', serviceChargeRate: 5, ...store }],
     categories: [{ id: 'food', name: 'Food', taxClass: 'food_beverage' }],
@@ -79,7 +79,7 @@ test.each([
   }
 })
 
-test('opener, tip and plugin lines print in this order, right before the footer', () => {
+test('the opener, the tip and plugin lines are printed in this order before the footer', () => {
   const stamp = { kind: 'l10n_id.meterai', title: 'Meterai', lines: ['Rp 10.000', ' '] }
   const addStamp = (sections: object[]) => [...sections.slice(0, -1), stamp, ...sections.slice(-1)]
   const previous = installPlugins([{ id: 'l10n_id', hooks: { 'receipt.sections': addStamp }, enabledByDefault: true }])
@@ -96,7 +96,7 @@ test('opener, tip and plugin lines print in this order, right before the footer'
   installPlugins(previous as Parameters<typeof definePlugins>[0])
 })
 
-test('the text of a copy reads like the first print, under its mark', () => {
+test('a copy of a receipt prints the original texts below its copy number', () => {
   const copy = { index: 0, actor: 'ana', at: 'later' }
   const presentation = receiptPresentation({ businessName: 'Warung' })
   const settings = { ...sold.settings, receiptFooter: 'New footer' }
@@ -124,7 +124,7 @@ test('the text of a copy reads like the first print, under its mark', () => {
   ])
 })
 
-test('a bill says that it is no receipt and what each guest pays', () => {
+test('a bill says that it is no receipt, and has amounts for 2 and 3 guests', () => {
   const basket = { lines: [], total: 100_001, ticketId: 't1' }
   const bill = documentModel('bill', basket, { state: sold, bill: { ticketId: 't1', revision: 3 } })
   expect(bill.bill).toEqual({ ticketId: 't1', revision: 3, version: 1, copyIndex: 0, stale: false })
@@ -137,7 +137,7 @@ test('a bill says that it is no receipt and what each guest pays', () => {
   expect(billSplits(0)).toEqual([])
 })
 
-test('an approval prints only where the shop shows who approved', () => {
+test('a receipt names the approver only if the store is set to show it', () => {
   const approval = { staffId: 'ana', actions: [], offline: false, at: 'then' }
   const approved = (receiptApprover: boolean) => {
     const state = { ...sold, stores: sold.stores.map((store) => ({ ...store, receiptApprover })) }
@@ -147,14 +147,14 @@ test('an approval prints only where the shop shows who approved', () => {
   expect(approved(false)).toBeUndefined()
 })
 
-test('a pick of a set menu names its count only when one menu holds several', () => {
+test('a dish of a set menu shows its quantity only if one menu contains several', () => {
   const part = { name: 'Sate', variantName: 'Ayam', quantity: 4, modifiers: [{ id: 'x', name: 'Pedas', price: 0 }] }
   const label = (quantity: number) => menuPartLabel(part as Parameters<typeof menuPartLabel>[0], { quantity })
   expect(label(4)).toBe('Sate Ayam (Pedas)')
   expect(label(2)).toBe('2× Sate Ayam (Pedas)')
 })
 
-test('an unknown type and a missing source are mistakes of the caller', () => {
+test('documentModel throws for an unknown document type or a missing source', () => {
   expect(() => documentModel('poster' as 'receipt', saleOf(sold))).toThrow('Unknown document type: poster')
   expect(() => documentModel('receipt', null as never)).toThrow('Document receipt needs its source')
 })

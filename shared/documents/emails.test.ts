@@ -5,7 +5,7 @@ import { isEmailAddress } from './emails.ts'
 
 const state = { ...shop({ customers: [{ id: 'budi', name: 'Budi' }] }), sales: [{ id: 's1' }] } as State
 
-it('queues a receipt or a statement for the server to send', () => {
+it('e-mailing a receipt or a statement adds a request for the server', () => {
   const receipt = command('receipt.email', { saleId: 's1', to: 'budi@example.com' }, { id: 'r1' })
   const period = { from: null, to: '2026-03-31' }
   const statement = command(

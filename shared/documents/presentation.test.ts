@@ -18,11 +18,11 @@ const settings: Settings = defaultSettings()
 test.each([
   ['', 'cbf29ce484222325'],
   ['abc', '89af2a6c3eab602e'],
-])('fingerprint of "%s"', (text, expected) => {
+])('the fingerprint of "%s" is %s', (text, expected) => {
   expect(fingerprint(text)).toBe(expected)
 })
 
-test('a receipt keeps the looks it was issued with', () => {
+test('a receipt keeps the name, footer and language with which it was issued', () => {
   expect(presentationHash(receiptPresentation(settings))).toBe('525409d7cf19dc62')
 
   const issuedSettings: Settings = {
@@ -57,11 +57,11 @@ test.each([
   ['Total {{total}}\n\n', 'Total {{total}}\n{{taxLines}}'],
   ['{{ charges }}\n', '{{ charges }}\n'],
   ['{{Charges}}', '{{Charges}}\n{{taxLines}}'],
-])('the taxes are always on the template %j', (template, expected) => {
+])('withTaxLines adds the taxes to the template %j unless it has them', (template, expected) => {
   expect(withTaxLines(template)).toBe(expected)
 })
 
-test('both ways of pricing are shown by the rules that price sales', () => {
+test('fiscalPreview shows a price both with taxes on top and with taxes included', () => {
   const state = shop()
   expect(fiscalPreview(state, 'main')).toBeNull()
   const taxes = [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' as const }]
@@ -73,7 +73,7 @@ test('both ways of pricing are shown by the rules that price sales', () => {
   })
 })
 
-test('each shop of a business goes by its own name and place, a single one by those of the business', () => {
+test('a receipt shows name and address of its store, unless the business has only one store', () => {
   const settings = { businessName: 'Ombak Group', address: 'Ubud', phone: '0361' } as State['settings']
   const stores = [
     { id: 'main', name: 'Dapur Ombak' },

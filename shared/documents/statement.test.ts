@@ -26,7 +26,7 @@ const state = {
   valueReceipts: [post('one', 100, '2026-02-20T01:00:00Z'), post('two', 30, '2026-03-05T01:00:00Z')],
 } as unknown as State
 
-test('a statement fits the paper of the shop, and follows its labels in a message', () => {
+test('a statement is formatted for the paper width, and without columns in a message', () => {
   const [from, to] = ['2026-03-01T00:00:00Z', '2026-03-31T00:00:00Z']
   const model = statementModel(state, 'room', { from, to, settings: { businessName: 'Senja', paperWidth: 58 } })
   expect(statementText(model, words).split('\n')).toEqual([
@@ -47,7 +47,7 @@ test('a statement fits the paper of the shop, and follows its labels in a messag
   expect(message).toContain('opening: Rp 100\n2026-03-05 charge · Beach\nRp 30\nclosing: Rp 130\n')
 })
 
-test('whoever owes one of several shops reads where that is', () => {
+test('a statement shows the address of a store if all charges come from it', () => {
   const place = (...shops: string[]) => {
     const valueReceipts = shops.map((storeId) => ({ ...post(storeId, 5, '2026-03-05T01:00:00Z'), storeId })) as unknown
     const stores = ['main', 'annex'].map((id) => ({ id, name: id, address: `At ${id}` })) as State['stores']
@@ -56,7 +56,7 @@ test('whoever owes one of several shops reads where that is', () => {
   expect([place('annex'), place('main', 'annex')]).toEqual(['annex\nAt annex', ''])
 })
 
-test('a statement starts where nothing was owed, unless somebody chose the days', () => {
+test('a statement starts after the balance was last settled, unless a period is chosen', () => {
   const paid = { id: 'paid', type: 'SETTLEMENT', accountId: 'room', amount: 110, storeId: 'main', payments: [] }
   const rows = [
     ...(state.valueReceipts ?? []).slice(0, 1),
@@ -80,7 +80,7 @@ test('a statement starts where nothing was owed, unless somebody chose the days'
   expect(summarize(4, february)).toEqual([0, [100, -110], -10, '2026-02-01', 'null'])
 })
 
-test('a message has the last lines that a link carries, and still adds up', () => {
+test('a long statement is shortened to its last lines in a message, and still adds up', () => {
   const valueReceipts = Array.from({ length: 90 }, (_, at) => post(`${at}`, 7, '2026-03-05T01:00:00Z'))
   const model = statementModel({ ...state, valueReceipts } as unknown as State, 'room')
   const texts = [3, 90].map((rows) =>

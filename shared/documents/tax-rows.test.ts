@@ -24,7 +24,7 @@ const labels = (sale: TaxedReceipt) =>
 
 test.each<[string, TaxedReceipt, string[]]>([
   [
-    'charges added to the prices end with one sum of the other taxes',
+    'service and PB1 on top of prices are listed one by one, and other taxes as one sum',
     {
       lines: [{ taxDetails: [pb1(1_000), vat(300, false)] }, { taxDetails: [pb1(500), luxury] }],
       tax: 2_500,
@@ -34,12 +34,12 @@ test.each<[string, TaxedReceipt, string[]]>([
     ['charges.service 5% = 750', 'PB1 10% = 1500', 'common.taxes = 1000'],
   ],
   [
-    'a tax that the prices hold is no part of what is added to them',
+    'a tax that prices include is not part of the added taxes',
     { lines: [{ taxDetails: [vat(300), luxury] }, { taxDetails: [vat(200)] }, { taxDetails: [vat(0)] }], tax: 1_200 },
     ['common.taxes = 700', 'Includes VAT of the shop 11% = 500'],
   ],
   [
-    'charges inside the prices say so, each tax with its rate and the words of the shop',
+    'each included charge is listed with its rate and the label of the shop',
     {
       lines: [{ taxDetails: [pb1(1_000, true), vat(300)] }, { taxDetails: [vat(200)] }],
       tax: 1_500,
@@ -51,7 +51,7 @@ test.each<[string, TaxedReceipt, string[]]>([
     ['Includes Layanan 5% = 0', 'Includes PB1 10% = 1000', 'Includes VAT of the shop 11% = 500'],
   ],
   [
-    'a tax inside some prices only counts as included',
+    'a tax that only some prices include is listed as included',
     { lines: [{ taxDetails: [pb1(1_000)] }, { taxDetails: [pb1(500, true)] }], tax: 1_500 },
     ['Includes PB1 10% = 1500', 'common.taxes = 0'],
   ],

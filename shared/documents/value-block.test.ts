@@ -40,30 +40,35 @@ const codes = new Map([['ref-8421', 'GIFT-1234-8421']])
 const t = (key: string, params = {}) => [key.split('.').at(-1), ...Object.values(params)].join(' ')
 
 test.each<[string, object, Parameters<typeof valueBlock>[2], string[]]>([
-  ['a sale without any', { payments: [paid({ type: 'cash' })] }, {}, []],
-  ['a card by its end', { valueLines: [sold({})] }, {}, ['issued giftcard 100000', 'card 8421']],
+  ['nothing for a sale without prepaid value', { payments: [paid({ type: 'cash' })] }, {}, []],
+  ['the last digits of a sold gift card', { valueLines: [sold({})] }, {}, ['issued giftcard 100000', 'card 8421']],
   [
-    'a card by its code, where it is handed over',
+    'the full code of a sold gift card if the till knows it',
     { valueLines: [sold({})] },
     { codes },
     ['issued giftcard 100000', 'code GIFT-1234-8421'],
   ],
   [
-    'a punch card by its uses',
+    'the uses and expiry of a sold punch card',
     { valueLines: [sold({ valueType: 'units', units: 10, account: 'cust:budi', expiresAt: '2027-01-30T22:00:00Z' })] },
     {},
     ['issued units units 10 100000', 'expires 2027-01-31'],
   ],
   [
-    'one service on a card as a voucher',
+    'a card with a single use as a voucher',
     { valueLines: [sold({ valueType: 'units', units: 1 })] },
     {},
     ['issued voucher 100000', 'card 8421'],
   ],
-  ['what a card still holds', { payments: [paid({ account: card })] }, { codes }, ['paidCard 30000 70000 8421']],
-  ['what a balance still holds', { payments: [paid({ account: 'cust:budi' })] }, {}, ['paidBalance 30000 0']],
   [
-    'the uses left',
+    'the rest of a gift card that paid',
+    { payments: [paid({ account: card })] },
+    { codes },
+    ['paidCard 30000 70000 8421'],
+  ],
+  ['the rest of a balance that paid', { payments: [paid({ account: 'cust:budi' })] }, {}, ['paidBalance 30000 0']],
+  [
+    'the uses left on a punch card',
     { payments: [paid({ account: 'cust:budi', redeem: 2, lots: [{ lotId: 'b', amount: 0, units: 1 }] })] },
     {},
     ['punchLeft Massage 6'],
@@ -75,7 +80,7 @@ test.each<[string, object, Parameters<typeof valueBlock>[2], string[]]>([
     ['voucherLeft Massage 0'],
   ],
   [
-    'a refund put on a card, and nothing else of a refund',
+    'only the card credit of a refund',
     {
       type: 'REFUND',
       valueLines: [sold({})],
@@ -84,12 +89,12 @@ test.each<[string, object, Parameters<typeof valueBlock>[2], string[]]>([
     {},
     ['issued credit 30000', 'card 8421'],
   ],
-])('tells %s', (_name, sale, options, expected) => {
+])('a receipt shows %s', (_name, sale, options, expected) => {
   const source = { lines: [massage], ...sale } as ReceiptSource
   expect(valueBlockLines(valueBlock(shopWithLots, source, options), { t, money: String })).toEqual(expected)
 })
 
-test('a card that was given back says so, and its code is gone', () => {
+test('a refunded gift card is marked on its receipt, and its code is hidden', () => {
   const refund = { id: 'r', type: 'REFUND', originalSaleId: 's', payments: [], valueLines: [{ lineId: 1 }] }
   const state = shop({ sales: [refund] as unknown as State['sales'] })
   const sale = { id: 's', lines: [], valueLines: [sold({ id: 1 })] } as unknown as ReceiptSource

@@ -43,41 +43,61 @@ const PAID = command('deposit.take', {
 })
 
 test.each<[string, Command | Command[], object[], string]>([
-  ['both add', change([FIRST, SECOND, TEA]), [FIRST, SECOND, CAKE], '1 cake, 2 candle, 1 tea, 1 cake'],
-  ['one removes a line, the other changes another', change([FIRST]), [{ ...FIRST, quantity: 2 }, SECOND], '2 cake'],
   [
-    'one removes what the other wants more of',
+    'order lines that two tills add are all kept',
+    change([FIRST, SECOND, TEA]),
+    [FIRST, SECOND, CAKE],
+    '1 cake, 2 candle, 1 tea, 1 cake',
+  ],
+  [
+    'an order line that another till removed stays removed if this till changes another one',
+    change([FIRST]),
+    [{ ...FIRST, quantity: 2 }, SECOND],
+    '2 cake',
+  ],
+  [
+    'only the added quantity of an order line is kept if another till removed the line',
     change([FIRST]),
     [FIRST, { ...SECOND, quantity: 5 }],
     '1 cake, 3 candle',
   ],
   [
-    'both change the quantity',
+    'quantity changes of an order line at two tills add up',
     change([FIRST, { ...SECOND, quantity: 6 }]),
     [FIRST, { ...SECOND, quantity: 3 }],
     '1 cake, 7 candle',
   ],
-  ['both remove it', change([FIRST]), [FIRST], '1 cake'],
+  ['an order line can be removed at two tills', change([FIRST]), [FIRST], '1 cake'],
   [
-    'both remove it, and one has added something else since',
+    'an order line that was added after two tills removed another one is kept',
     [change([FIRST]), save({ lines: [FIRST, TEA] })],
     [FIRST],
     '1 cake, 1 tea',
   ],
   [
-    'one removes what the other wants more of, by now under the id of a removed line',
+    'removing an order line keeps the quantity that another till added to it',
     [change([FIRST]), save({ lines: [{ ...FIRST, quantity: 6 }] })],
     [SECOND],
     '5 cake',
   ],
-  ['a line was picked up meanwhile', change([SECOND]), [FIRST, SECOND, TEA], '2 candle, 1 tea'],
-  ['a deposit was taken meanwhile', PAID, [FIRST, SECOND, TEA], '1 cake, 2 candle, 1 tea'],
+  [
+    'an order line that another till removed stays removed if this till adds one',
+    change([SECOND]),
+    [FIRST, SECOND, TEA],
+    '2 candle, 1 tea',
+  ],
+  [
+    'an order line can be added after another till took a deposit',
+    PAID,
+    [FIRST, SECOND, TEA],
+    '1 cake, 2 candle, 1 tea',
+  ],
 ])('%s', (_, other, lines, expected) => {
   const { lines: kept } = order(run(opened, ...[other].flat(), change(lines)))
   expect(kept.map(({ itemId, quantity }) => `${quantity} ${itemId}`).join(', ')).toBe(expected)
 })
 
-test('fewer pieces keep the price they were promised at, also where another till took some off', () => {
+test('reducing an ordered quantity keeps the agreed price, also after changes at two tills', () => {
   const dearer = { ...opened, items: opened.items.map((row) => ({ ...row, price: row.price * 2 })) }
   const ten = run(opened, change([FIRST, { ...SECOND, quantity: 10 }]))
   const savedCopy = orderCopy(order(ten))
@@ -89,13 +109,13 @@ test('fewer pieces keep the price they were promised at, also where another till
   expect(alone).toMatchObject({ quantity: 1, unitPrice: 10_000 })
 })
 
-test('a line that is paid for stays as it was ordered, and an order that was handed over stays closed', () => {
+test('an order with a deposit can’t lose lines, and a cancelled order can’t change', () => {
   expect(refusal(() => run(opened, PAID, change([SECOND])))).toContain('ENGAGEMENT_LINES_LOCKED')
   const cancel = command('engagement.cancel', { id: 'o1', outcome: 'refund', reason: 'Ill' })
   expect(refusal(() => run(opened, cancel, change([FIRST, SECOND, TEA])))).toContain('ENGAGEMENT_CLOSED')
 })
 
-test('one changes the day while the other writes who comes; a till that tells no copy replaces all, as ever', () => {
+test('changes of different fields at two tills are merged, unless a till sends no earlier copy', () => {
   const lines = [FIRST, SECOND]
   const moved = change(lines, { dueAt: LATER, note: 'Bima, 7' })
   const both = order(run(opened, moved, change(lines, { pickupBy: { name: 'Sari' } })))

@@ -114,23 +114,26 @@ function books(state: State, at: string) {
   }
 }
 
-test.each([1, 2, 3, 4, 5, 6])('month %i', (seed) => {
-  const roll = dice(seed)
-  const done = new Set<string>()
-  let state = bakery()
-  let now = Date.parse('2026-03-02T04:00:00.000Z')
-  for (let step = 0; step < 150; step++) {
-    now += roll.below(5) * HOUR + 1
-    const at = new Date(now).toISOString()
-    const [type, data] = nextStep(state, roll, now)
-    try {
-      state = run(state, command(type, data, { at }))
-      done.add(type)
-    } catch (error) {
-      if (!(error instanceof EngineError)) throw error
+test.each([1, 2, 3, 4, 5, 6])(
+  'deposits, store credit and the drawer match independent sums after a month of orders (seed %i)',
+  (seed) => {
+    const roll = dice(seed)
+    const done = new Set<string>()
+    let state = bakery()
+    let now = Date.parse('2026-03-02T04:00:00.000Z')
+    for (let step = 0; step < 150; step++) {
+      now += roll.below(5) * HOUR + 1
+      const at = new Date(now).toISOString()
+      const [type, data] = nextStep(state, roll, now)
+      try {
+        state = run(state, command(type, data, { at }))
+        done.add(type)
+      } catch (error) {
+        if (!(error instanceof EngineError)) throw error
+      }
+      const { told, moved } = books(state, at)
+      expect(told, `${type} ${JSON.stringify(data)}`).toEqual(moved)
     }
-    const { told, moved } = books(state, at)
-    expect(told, `${type} ${JSON.stringify(data)}`).toEqual(moved)
-  }
-  expect(done.size).toBe(7)
-})
+    expect(done.size).toBe(7)
+  },
+)

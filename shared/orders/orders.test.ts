@@ -86,7 +86,7 @@ const pickup = (overrides: object = {}) =>
     ...overrides,
   })
 
-test('what was promised is sold at its price, though the cake costs more by then and left the menu, and its buyer the list', () => {
+test('an ordered item is sold at the agreed price, also if it left the menu since', () => {
   const later = withCakePrice(run(bakery(), save()), 150_000)
   const extra = { itemId: 'candle', quantity: 1 }
   const sold = run(
@@ -117,7 +117,7 @@ test.each<[string, object]>([
   ],
   ['ENGAGEMENT_MISMATCH', { customerId: null }],
   ['UNKNOWN_ENGAGEMENT', { engagementId: 'o2' }],
-])('an order is handed over whole, as it was ordered and to its customer: %s', (code, data) => {
+])('handing over a changed order is refused with %s: %j', (code, data) => {
   const state = run(bakery(), save())
   expect(refusal(() => run(state, pickup(data)))).toContain(code)
 })
@@ -131,11 +131,11 @@ describe('saving an order', () => {
     ['UNKNOWN_POLICY', { policyId: 'none' }],
     ['DEPOSIT_REQUIRED', { policyId: 'half' }, { policies: [{ ...HALF, required: true }] }],
     ['UNKNOWN_FIELD', { lines: [{ ...CAKE, toOrder: 1 }] }],
-  ])('%s', (code, data, orders) => {
+  ])('is refused with %s: %j', (code, data, orders) => {
     expect(refusal(() => run(bakery(orders), save(data)))).toContain(code)
   })
 
-  it('prices only what is new, and once money is held only adds', () => {
+  it('keeps agreed prices, and can’t reduce lines after a deposit', () => {
     const before = run(bakery(), save({ note: 'Bima, 7' }))
     const dearer = { ...before, items: before.items.map((row) => ({ ...row, price: row.price * 2 })) }
     const more = save({
@@ -155,7 +155,7 @@ describe('saving an order', () => {
     expect(order(run(before, fewer)).lines).toMatchObject([{ id: 2, quantity: 2 }])
   })
 
-  it('sets tracked goods aside for a layaway, which is due in a month where nobody says when', () => {
+  it('reserves tracked goods for a layaway, which is due after 30 days by default', () => {
     const candles = [CAKE, { itemId: 'candle', quantity: 2 }]
     const { dueAt, reservations } = order(run(bakery(), save({ kind: 'layaway', dueAt: null, lines: candles })))
     expect(dueAt).toBe('2026-04-01T04:00:00.000Z')
@@ -169,7 +169,7 @@ test.each([
   ['percent', 30, 50_000, 40_000, 40_000],
   ['fixed', 50_000, 0, 30_000, 30_000],
   ['none', 0, 5_000, 150_000, 0],
-] as const)('a deposit of %s %i, at least %i, asks of %i %i', (type, value, min, total, asked) => {
+] as const)('the deposit by %s %i, at least %i, for an order of %i is %i', (type, value, min, total, asked) => {
   expect(policyDeposit({ deposit: { type, value, min } }, total)).toBe(asked)
 })
 
@@ -179,14 +179,14 @@ describe('cancelling an order', () => {
   const held = withDeposits(ordered, 20_000, 50_000)
   const cash = (amount: number) => ({ payments: [{ methodId: 'cash', amount }] })
 
-  it('follows the terms of the order, by the hour and by who never came', () => {
+  it('applies the terms before or after the deadline, or for a no-show', () => {
     const at = (time: string, status: Engagement['status'] = 'to_make') =>
       policyOutcome({ ...order(ordered), status }, time)
     expect([at('2026-03-06T09:29:00.000Z').phase, at('2026-03-06T09:30:00.000Z').phase]).toEqual(['before', 'after'])
     expect(at(NOON, 'no_show')).toEqual({ phase: 'noShow', outcome: 'keep', percent: 50 })
   })
 
-  it('keeps half of it as revenue, and leaves the rest with the customer as credit', () => {
+  it('records the kept part of the deposit as revenue, and the rest as store credit', () => {
     const next = run(held, send('cancel', { outcome: 'keep', reason: 'No-show' }, LATE))
     expect(next.sales[0]).toMatchObject({ total: 35_000, tax: 0, payments: [{ amount: 20_000 }, { amount: 15_000 }] })
     expect(next.valueReceipts?.at(-1)).toMatchObject({ amount: 35_000, credit: 35_000, shiftId: null })
@@ -212,17 +212,17 @@ describe('cancelling an order', () => {
     ['INVALID_TYPE', { outcome: 'refund' }],
     ['DEPOSIT_INSUFFICIENT', { outcome: 'keep', keepAmount: 70_001 }, LATE],
     ['INVALID_STRING', { outcome: 'credit', reason: '   ' }],
-  ])('%s', (code, data, at) => {
+  ])('refuses a wrong outcome, payment or reason: %s', (code, data, at) => {
     expect(refusal(() => run(held, send('cancel', { reason: 'Sick', ...data }, at)))).toContain(code)
   })
 
-  it('moves no money where none is held', () => {
+  it('moves no money if no deposit was paid', () => {
     const next = run(ordered, send('cancel', { outcome: 'refund', reason: 'Sick' }))
     expect([next.sales, next.valueReceipts, order(next).status]).toEqual([[], undefined, 'cancelled'])
   })
 })
 
-test('the server alone cancels what nobody paid in time, and leaves what came as credit', () => {
+test('only the server cancels an order without its deposit, and turns partial payments into credit', () => {
   const patient = bakery({ unpaidCancelHours: 24, policies: [{ ...HALF, required: true }] })
   const waiting = withDeposits(run(patient, save({ policyId: 'half' })), 10_000)
   expect(order(waiting).depositDueAt).toBe('2026-03-03T04:00:00.000Z')
@@ -233,7 +233,7 @@ test('the server alone cancels what nobody paid in time, and leaves what came as
   expect(refusal(() => run(withDeposits(waiting, 20_000), cancel))).toContain('ENGAGEMENT_NOT_OVERDUE')
 })
 
-test('money held is told by order, the oldest first, with what is late', () => {
+test('the report of held deposits lists the oldest first, and marks overdue orders', () => {
   const state = withDeposits(run(bakery(), save()), 20_000, 30_000)
   const free = { ...deposit('free', 10_000), engagementId: undefined, at: '2026-03-01T04:00:00.000Z' }
   const all = { ...state, valueReceipts: [...(state.valueReceipts ?? []), free] } as State
@@ -251,12 +251,12 @@ test('money held is told by order, the oldest first, with what is late', () => {
 test.each([
   ['items', 'cake'],
   ['customers', 'rina'],
-])('what an order names stays until it is picked up: %s', (entity, id) => {
+])('deleting a row that an open order uses is refused: %s', (entity, id) => {
   const remove = command('entity.delete', { id }, { entity })
   expect(refusal(() => run(bakery(), save(), remove))).toContain('DELETE_BLOCKED: open orders')
 })
 
-test('what a cashier gives away in an order is approved as at a sale', () => {
+test('discounts in an order need the same approvals as in a sale', () => {
   const needs = (discount: object) => {
     const { data } = save({ lines: [{ ...CAKE, discount }] })
     return approvalNeeds(bakery(), { role: 'cashier', type: 'engagement.save', data, at: NOON })
@@ -267,7 +267,7 @@ test('what a cashier gives away in an order is approved as at a sale', () => {
   expect(needs({ type: 'percent', value: 90, name: 'Friend' })).toMatchObject([{ action: 'discount', percent: 90 }])
 })
 
-test('a manager agrees if an order gets cheaper once it was ready', () => {
+test('making an order cheaper needs approval after the order was ready', () => {
   const status = (status: string) => command('engagement.status', { id: 'o1', status })
   const [first, made] = [run(bakery(), save()), run(bakery(), save(), status('ready'), status('to_make'))]
   const candle = save({ lines: [{ itemId: 'candle', quantity: 1 }] })
@@ -279,7 +279,7 @@ test('a manager agrees if an order gets cheaper once it was ready', () => {
   expect(cheaper.map((need) => approvalActionText(String, String, need))).toEqual(['approval.readyOrder'])
 })
 
-test('a tax that is switched off makes an order cheaper, and nobody who notes something on it', () => {
+test('adding a note to an order needs no approval if a tax was switched off since', () => {
   const pb1 = (active: boolean) =>
     command('entity.upsert', { id: 'pb1', name: 'PB1', rate: 10, active }, { entity: 'taxes' })
   const taxed = command('entity.upsert', { id: 'cake', taxIds: ['pb1'] }, { entity: 'items' })
@@ -293,7 +293,7 @@ test('a tax that is switched off makes an order cheaper, and nobody who notes so
   expect([order?.total, order?.note, order?.log.at(-1)?.status]).toEqual([100_000, 'Pink', 'changed'])
 })
 
-test('a ticket that is ordered for another day is open no more; what another till put on it since stays', () => {
+test('turning a ticket into an order closes it, except for lines that another till added since', () => {
   const [first, more] = [
     { ...CAKE, id: 'a' },
     { ...CAKE, id: 'b' },
@@ -314,13 +314,13 @@ test('a ticket that is ordered for another day is open no more; what another til
   expect(refusal(() => run(opened, command('ticket.pay', part), order))).toContain('TICKET_HAS_PAYMENTS')
 })
 
-test('nobody failed to come before the time', () => {
+test('an order can’t be marked as a no-show before it is due', () => {
   const state = run(bakery(), save())
   expect(refusal(() => run(state, send('status', { status: 'no_show' })))).toContain('NO_SHOW_TOO_EARLY')
   expect(order(run(state, send('status', { status: 'no_show' }, DUE))).status).toBe('no_show')
 })
 
-describe('goods ordered in', () => {
+describe('goods purchased for orders', () => {
   const buy = (id: string, quantity: number, more: object = {}) =>
     command('document.save', {
       id,
@@ -336,7 +336,7 @@ describe('goods ordered in', () => {
   const wants = (id: string, quantity: number, toOrder: number) =>
     save({ id, kind: 'special_order', lines: [{ itemId: 'candle', quantity, toOrder, documentId: 'po' }] })
 
-  it('are set aside for who has waited longest, and make the order ready once all is there', () => {
+  it('are reserved for the oldest order first, which is ready once it is complete', () => {
     const waiting = run(bakery(), buy('po', 8), wants('o1', 5, 4), wants('o2', 4, 4))
     expect(order(waiting).reservations).toMatchObject([{ quantity: 1 }])
     const [first, second] = run(waiting, receive('r1', 6)).engagements ?? []
@@ -347,7 +347,7 @@ describe('goods ordered in', () => {
     expect(last?.log.map(({ status }) => status)).toEqual(['to_make', 'received', 'received', 'ready'])
   })
 
-  it('are set aside too where staff counted them and a manager approved it', () => {
+  it('are reserved after a manager approves the delivery that staff counted', () => {
     const photos = [`data:image/png;base64,${'A'.repeat(40)}`]
     const lines = [{ itemId: 'candle', quantity: 8 }]
     const state = run(

@@ -18,7 +18,7 @@ const describeTransition = (source: string, state: AttemptState, status: Evidenc
   return next.outcome === 'ignored' ? '-' : [next.state, next.exception ?? next.code].filter(Boolean).join(' ')
 }
 
-test('only the provider ends an attempt, and a proof of money is never dropped', () => {
+test('only the provider ends a payment attempt, and its late success is still accepted', () => {
   const rows = ATTEMPT_STATES.map((state) => [
     state,
     ...PROVIDER_STATUSES.map((news) => describeTransition('provider', state, news)),
@@ -40,7 +40,7 @@ test('only the provider ends an attempt, and a proof of money is never dropped',
   ])
 })
 
-test('this side only says that it waits, asked to cancel, or heard nothing', () => {
+test('a till can only report that a payment attempt waits, is being cancelled or got no answer', () => {
   const news = ['awaiting_customer', 'processing', 'cancel_requested', 'outcome_unknown'] as const
   const rows = ATTEMPT_STATES.map((state) => news.map((status) => describeTransition('till', state, status)).join(' '))
   expect(rows).toEqual([
@@ -66,7 +66,7 @@ const attempt: PaymentAttempt = {
   provider: 'fake',
 }
 
-test('a proof answers the attempt whose reference and money it names', () => {
+test('correlate lists each field in which evidence differs from the payment attempt', () => {
   expect(correlate(attempt, { reference: 'pay-1234', amount: 100 })).toEqual([])
   const other = { provider: 'psp.doku', amount: 90, currency: 'USD', merchantId: 'm', kind: 'refund' }
   expect(correlate(attempt, other)).toEqual(['reference', 'provider', 'amount', 'currency', 'merchant', 'kind'])
@@ -74,7 +74,7 @@ test('a proof answers the attempt whose reference and money it names', () => {
   expect(settlementCheck(attempt, { gross: 100, fee: -3, net: 96 })).toEqual(['fee'])
 })
 
-test('an event is kept without cards and secrets', () => {
+test('stored provider events contain no card numbers, PINs or tokens', () => {
   const event = {
     customerPin: '1234',
     accessToken: 'x',
@@ -107,12 +107,12 @@ test.each([
   [{ refundOf: 'pay-0000' }, 'UNKNOWN_FIELD'],
   [{ tip: 1 }, 'UNKNOWN_FIELD: tip'],
   [{ ticketRevision: 1.5 }, 'INVALID_INTEGER'],
-])('a start with %j: %s', (more, outcome) => {
+])('starting a payment attempt with %j: %s', (more, outcome) => {
   const body = { id: 'pay-1234', methodId: 'qris', amount: 100, saleId: 's1', ...more }
   expect(refusal(() => assertStartBody(body))).toContain(outcome)
 })
 
-test('what can be done follows from the state, and how sure a payment is from its row', () => {
+test('a payment attempt offers only actions that its state allows', () => {
   const offered = (more: Partial<PaymentAttempt>) =>
     Object.entries(nextActions({ ...attempt, ...more })).flatMap(([name, on]) => (on ? name : []))
   expect(offered({})).toEqual(['use'])

@@ -25,7 +25,7 @@ const proof = (action: string, fields: object, id?: string) =>
 const proofs = (shopState: State) => paymentProofsOf(shopState, shopState.sales[0] as SaleRow)
 
 describe('the proof of a payment', () => {
-  it('is what was taken with it, less what was removed, and what came since', () => {
+  it('includes photos that were added later, and excludes removed ones', () => {
     const changed = run(
       sold,
       proof('remove', { photoRef: 'sale:0' }),
@@ -64,7 +64,7 @@ describe('the proof of a payment', () => {
     expect(refusal(() => run(sold, proof(action, more)))).toContain(code)
   })
 
-  it('holds six photos, and ends with a void', () => {
+  it('has a limit of photos, and can’t change after the sale is voided', () => {
     const three = ['C', 'D', 'E'].map(photo)
     const full = run(sold, proof('add', { photos: three }, 'three'))
     expect(refusal(() => run(full, proof('add', { photos: ['F', 'G'].map(photo) })))).toContain('PROOF_PHOTO_LIMIT')
@@ -75,7 +75,7 @@ describe('the proof of a payment', () => {
     expect(paymentTotalsByMethod(paymentReviewRows(voided))).toEqual([])
   })
 
-  it('is asked for before the sale', () => {
+  it('is requested before the sale if the payment method requires a photo', () => {
     expect(missingProofPhotos(sold, [{ methodId: 'slip' }, { methodId: 'bank' }])).toEqual([0])
   })
 })
@@ -106,9 +106,9 @@ describe('the review of payments', () => {
     [{ query: ' trx' }, ['1:1']],
     [{ from: '2026-03-03' }, ['2:0']],
     [{ to: '2026-03-02', methodId: 'bank' }, ['1:0']],
-  ])('by %o', (filter, found) => expect(keys(filter)).toEqual(found))
+  ])('filters payments by %o', (filter, found) => expect(keys(filter)).toEqual(found))
 
-  it('reads how a sale was paid by its correction, and keeps the proof', () => {
+  it('shows corrected payments with the proof of the original ones', () => {
     const repaid = run(
       sold,
       command('sale.repay', {
@@ -127,7 +127,7 @@ describe('the review of payments', () => {
     ])
   })
 
-  it('asks for the photo of a transfer that a correction added, until it is there', () => {
+  it('reports a missing photo for a transfer that a correction added', () => {
     const payments = [
       { methodId: 'cash', amount: 20_000 },
       { methodId: 'bank', amount: 30_000 },
@@ -140,13 +140,13 @@ describe('the review of payments', () => {
     expect([missing(corrected), missing(photographed)]).toEqual([['2:1', '1:0'], ['1:0']])
   })
 
-  it('keeps the photos of a payment that a correction left out with the receipt', () => {
+  it('keeps the photos of a payment that a correction removed', () => {
     const payments = [{ methodId: 'cash', amount: 50_000 }]
     const repaid = run(sold, command('sale.repay', { saleId: '1', payments, reason: 'Wrong' }))
     expect(proofCells(repaid, repaid.sales[0] as SaleRow)[0]).toBe('Cash 0 + Slip 2')
   })
 
-  it('adds up what each method brought', () => {
+  it('adds up the payments of each method', () => {
     expect(paymentTotalsByMethod(rows).map(({ name, count, total }) => [name, count, total])).toEqual([
       ['Cash', 1, 50_000],
       ['Slip', 1, 30_000],
@@ -155,7 +155,7 @@ describe('the review of payments', () => {
   })
 })
 
-it('a payment of a debt counts as far as it was not taken back', () => {
+it('the review of payments counts a settlement without its reversed part', () => {
   const room = { methodId: 'room', amount: 50_000, accountId: 'villa' }
   const settle = (id: string, payments: object[], amount: number) =>
     command('account.settle', { id, accountId: 'villa', amount, payments })

@@ -15,7 +15,7 @@ it.each([
   ],
   [{ label: ' ', tags: [], photos: [] }, {}],
   [null, {}],
-])('keeps of a proof only what it says', (proof, kept) => {
+])('a proof of payment is stored without empty fields: %o', (proof, kept) => {
   expect(JSON.stringify(freeze(proof))).toBe(JSON.stringify(kept))
 })
 
@@ -27,11 +27,11 @@ it.each([
     `DUPLICATE: data.payments[0].proof.photos contains duplicate photo "${photo.slice(0, 80)}…"`,
   ],
   ['photo', 'PROOF_INVALID'],
-])('refuses %o', (proof, message) => {
+])('an invalid proof of payment is refused: %o', (proof, message) => {
   expect(refusal(() => freeze(proof))).toContain(message)
 })
 
-it('takes the money of an integrated method only with its attempt', () => {
+it('a payment through a provider needs its payment attempt', () => {
   const method = { name: 'QRIS', provider: 'psp.doku' }
   expect(paymentProof(method, { attemptId: 'attempt-1' }, 'p')).toEqual({
     attemptId: 'attempt-1',

@@ -25,7 +25,7 @@ const bookingPlugin = (declaration: Partial<CommandDeclaration>, row: object = {
 }
 const loadError = (...bundles: PluginBundle[]) => refusal(() => loadPlugins(bundles))
 
-test('the delivered plugins load, each with the hooks and commands of its own', () => {
+test('built-in plugins load with their declared hooks and commands', () => {
   const ids = PLUGINS.map((plugin) => plugin.id)
   expect(ids).toEqual(expect.arrayContaining(['team', 'production', 'restaurant', 'psp', 'l10n_id', 'trade']))
   expect(delivered).toBe(PLUGINS)
@@ -47,7 +47,7 @@ test.each([
   ['0.2.9', '^0.2.3', true],
   ['0.3.0', '^0.2.3', false],
   ['1.0.0', '1.0.0', false],
-])('%s inside %s: %s', (version, range, inside) => {
+])('version %s satisfies %s: %s', (version, range, inside) => {
   expect(satisfies(version, range)).toBe(inside)
 })
 
@@ -105,7 +105,7 @@ test.each<[bundles: PluginBundle[], detail: string]>([
     'Plugin salon: string name must start with plugin.salon.',
   ],
   [[bundle({ requires: { spa: '^1.1.0' } }), bundle({ id: 'spa' })], 'Plugin salon: requires spa ^1.1.0'],
-])('%j stops the load', (bundles, detail) => {
+])('loadPlugins refuses %j', (bundles, detail) => {
   expect(loadError(...bundles)).toBe(detail)
 })
 
@@ -113,19 +113,19 @@ test.each<[name: string, keys: readonly string[], detail: string]>([
   ['salon', ['name'], 'Plugin salon: plugin.salon.description has no text'],
   ['salon', ['name', 'description'], 'Plugin salon: plugin.salon.setting.chairs has no text'],
   ['saloon', ['name', 'description', 'setting.chairs'], 'Plugin salon: the list of plugins has it under another name'],
-])('is not delivered as %s with the texts %j', (name, keys, detail) => {
+])('setUpPlugins refuses a plugin named %s with the texts %j', (name, keys, detail) => {
   const locales = pluginLocales(Object.fromEntries(keys.map((key) => [`plugin.salon.${key}`, blank])))
   const salon = bundle({ settings: { chairs: { kind: 'int', default: 2 } } }, { locales })
   expect(refusal(() => setUpPlugins({ [name]: salon }))).toBe(detail)
 })
 
-test('a plugin’s command loads where its manifest and its row agree', () => {
+test('a plugin command loads if its manifest matches its handler', () => {
   const roles = ['owner', 'manager', 'cashier'] as const
   const [salon] = loadPlugins([bookingPlugin({ roles, offline: true, permission: 'sale.complete' })])
   expect(salon?.engine.commands?.['salon.book']).toMatchObject({ needs: 'sale.complete', cashier: 'self' })
 })
 
-test('a delivered plugin’s command that its manifest leaves out is declared as its row says', () => {
+test('a built-in plugin command that is missing in the manifest is declared from its handler', () => {
   const locales = pluginLocales({ 'plugin.salon.name': blank, 'plugin.salon.description': blank })
   const commands = { 'salon.book': { ...bookSpec, needs: 'sale.complete', cashier: 'self' } } as const
   const [salon] = setUpPlugins({ salon: bundle({}, { locales, engine: { commands } }) })

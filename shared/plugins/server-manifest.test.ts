@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { refusal } from '../testing/shop.ts'
 import { serverManifest } from './server-manifest.ts'
 
-test('fills in what a declaration leaves out', () => {
+test('serverManifest adds defaults to a declaration', () => {
   const server = { routes: { 'GET /v1/transactions.csv': { scopes: ['owner'] } }, worker: {} }
   expect(serverManifest(server)).toEqual({
     routes: [
@@ -36,7 +36,7 @@ test.each<[server: unknown, detail: string]>([
   [{ validate: 'yes' }, 'server.validate must be a boolean'],
   [{ worker: { every: 1 } }, 'server.worker takes everyMs, maxAttempts, idempotent'],
   [{ worker: { maxAttempts: 0 } }, 'invalid server.worker'],
-])('refuses %j', (server, detail) => {
+])('serverManifest refuses %j', (server, detail) => {
   expect(refusal(() => serverManifest(server, 'Plugin salon'))).toMatch(/^Plugin salon: /)
   expect(refusal(() => serverManifest(server))).toContain(detail)
 })

@@ -17,7 +17,7 @@ const entryOf = (state: State, id: string) => state.settings.plugins?.[id]
 const storesWith = (state: State, id: string) =>
   state.stores.filter((row) => pluginActive(state, id, row.id)).map((row) => row.id)
 
-test('turned on for one store, a plugin stays off in the others and is on in those made later', () => {
+test('enabling a plugin for one store keeps it off in the others, and on in new stores', () => {
   const state = run(shop({ stores }), enable('restaurant', 'a'))
   expect(Object.keys(entryOf(state, 'restaurant')?.stores ?? {})).toEqual(['b', 'c', 'a'])
   expect(
@@ -28,7 +28,7 @@ test('turned on for one store, a plugin stays off in the others and is on in tho
   expect(storesWith(run(state, disable('restaurant')), 'restaurant')).toEqual([])
 })
 
-test('a store’s own settings survive every switch', () => {
+test('switching a plugin off and on keeps the settings of each store', () => {
   const set = run(
     shop({ stores }),
     configure('restaurant', { claimMinutes: 20 }),
@@ -51,7 +51,7 @@ test('a store’s own settings survive every switch', () => {
   expect(entryOf(dropped, 'restaurant')?.stores).toEqual({ b: { enabled: false } })
 })
 
-test('a command writes the entry of its plugin only, and starts from the plugin’s default', () => {
+test('configuring a plugin changes no other plugin, and doesn’t turn it on or off', () => {
   const retired = { enabled: true, extra: 1 }
   const state = shop({ stores, settings: { plugins: { retired } } as unknown as State['settings'] })
   const set = run(state, configure('team', { shiftAttendance: false }), configure('trade', null, 'a'))
@@ -63,13 +63,13 @@ test('a command writes the entry of its plugin only, and starts from the plugin�
 })
 
 test.each<[name: string, record: ReturnType<typeof command>, detail: string]>([
-  ['a plugin that is not there', enable('elsewhere'), 'UNKNOWN_PLUGIN: No plugin elsewhere in this version'],
-  ['a store that is not there', enable('team', 'z'), 'UNKNOWN_STORE: Unknown store'],
+  ['an unknown plugin', enable('elsewhere'), 'UNKNOWN_PLUGIN: No plugin elsewhere in this version'],
+  ['an unknown store', enable('team', 'z'), 'UNKNOWN_STORE: Unknown store'],
   ['an unknown field', command('plugins.enable', { id: 'team', config: {} }), 'UNKNOWN_FIELD: data.config is not a'],
   ['an unknown setting', configure('team', { pay: 1 }), 'UNKNOWN_FIELD: data.config.pay is not a setting of team'],
-  ['no settings for the whole shop', configure('team', null), 'INVALID_TYPE: data.config must be an object'],
+  ['null instead of settings', configure('team', null), 'INVALID_TYPE: data.config must be an object'],
   [
-    'a store’s own value of a setting of the shop',
+    'a store’s value of a setting of the whole shop',
     configure('production', { autoPrint: false }, 'a'),
     'PLUGIN_SETTING_SHOP_ONLY: data.config.autoPrint is one setting for the whole shop',
   ],
@@ -78,15 +78,15 @@ test.each<[name: string, record: ReturnType<typeof command>, detail: string]>([
   ['a choice outside its list', configure('l10n_id', { serviceInBase: 'maybe' }), 'must be one of rule, yes, no'],
   ['too long a text', configure('l10n_id', { npwp: 'x'.repeat(41) }), 'must have at most 40 characters'],
   [
-    'a command of a plugin that is off',
+    'a plugin that is off in the store',
     command('restaurant.zone.save', { storeId: 'a' }),
     'PLUGIN_DISABLED: The restaurant plugin is turned off for this store',
   ],
-])('refuses %s', (_name, record, detail) => {
+])('a plugin command is refused for %s', (_name, record, detail) => {
   expect(refusal(() => run(shop({ stores }), record))).toContain(detail)
 })
 
-test('a setting of the whole shop never reads a store’s value', () => {
+test('a setting of the whole shop ignores values of single stores', () => {
   const plugins = { production: { enabled: true, stores: { a: { config: { autoPrint: false } } } } }
   const state = shop({ stores, settings: { plugins } as unknown as State['settings'] })
   expect(pluginConfig(state, production, 'a').autoPrint).toBe(true)
@@ -94,7 +94,7 @@ test('a setting of the whole shop never reads a store’s value', () => {
   expect([settingScope('production', 'autoPrint'), settingScope('production', 'colour')]).toEqual(['shop', 'store'])
 })
 
-test('a slip that came out as its store switched the plugin off is known to be out', () => {
+test('a slip is marked as printed even after its store switched the plugin off', () => {
   const kitchenOrders = [{ id: 'slip', storeId: 'b', printStatus: 'failed' }] as State['kitchenOrders']
   const out = command('production.printed', { orderId: 'slip', ok: true, transport: 'tcp' })
   const state = run(shop({ stores, kitchenOrders }), enable('production', 'a'), out)
@@ -107,7 +107,7 @@ afterEach(() => {
   usePlugins(delivered)
 })
 
-test('a plugin that another needs goes on first and off last, and its old data is brought up to date', () => {
+test('a required plugin is enabled first and disabled last, and enabling it migrates old data', () => {
   const migrated: number[] = []
   const manifest = { version: '1.0.0', engineApi: '^1.0.0' }
   usePlugins(

@@ -31,7 +31,7 @@ const refund = (quantity: number, more: Command['data'] = {}) =>
 const lastPayments = ({ sales }: State) => sales.at(-1)?.payments
 const holds = (shopState: State, ...ids: string[]) => ids.map((id) => findDeposit(shopState, id)?.remaining ?? 0)
 
-test('a deposit is taken once, with change on cash, and given back once', () => {
+test('a deposit can be taken and returned only once', () => {
   const held = run(state, take('d', 75_000, { payments: cash(100_000) }))
   expect(held.valueReceipts).toEqual([
     expect.objectContaining({ amount: 75_000, change: 25_000, reference: '', note: '' }),
@@ -47,7 +47,7 @@ test('a deposit is taken once, with change on cash, and given back once', () => 
   expect(refusal(() => run(returned, giveBack({ payments: cash(1) })))).toContain('exceeds the 0 left')
 })
 
-test('what stays as store credit leaves no drawer', () => {
+test('returning a deposit as store credit takes no money from the drawer', () => {
   const open = run({ ...state, shifts: [openShift('ana')] }, take('d', 50_000))
   const back = (payments: object[]) => run(open, giveBack({ payments })).valueReceipts?.at(-1) as DepositRefund
   const credit = (amount: number) => ({ methodId: 'value:prepaid', amount })
@@ -57,7 +57,7 @@ test('what stays as store credit leaves no drawer', () => {
 })
 
 describe('a sale paid from deposits', () => {
-  it('owes what another till had already used, and a refund takes that back last', () => {
+  it('charges the customer for an overdrawn deposit, and a refund reduces this debt last', () => {
     const sold = run(state, take('d', 30_000), sale(2, [['d', 50_000]]))
     expect(lastPayments(sold)).toMatchObject([{ depositId: 'd', amount: 50_000, overdraft: 20_000 }])
     expect([holds(sold, 'd'), accountBalance(sold, 'sari')]).toEqual([[0], 20_000])
@@ -69,7 +69,7 @@ describe('a sale paid from deposits', () => {
     expect([holds(whole, 'd'), accountBalance(whole, 'sari')]).toEqual([[30_000], 0])
   })
 
-  it('gives each deposit its own back, also in steps', () => {
+  it('returns the used amount to each deposit, also by partial refunds', () => {
     const held = run(state, take('a', 30_000), take('b', 45_000), take('c', 25_000))
     const sold = run(
       held,
@@ -83,7 +83,7 @@ describe('a sale paid from deposits', () => {
     expect(holds(run(sold, refund(2), refund(2)), 'a', 'b', 'c')).toEqual([30_000, 45_000, 25_000])
   })
 
-  it('takes back what two deposits had left owing once', () => {
+  it('can refund each of two overdrawn deposits only once', () => {
     const both = [take('a', 10_000), take('b', 10_000)]
     const sold = run(
       state,
@@ -102,7 +102,7 @@ describe('a sale paid from deposits', () => {
     expect(refusal(() => back('a', 'a'))).toContain('DEPOSIT_REFUND_EXCEEDS_USE')
   })
 
-  it('takes from one deposit twice only what it holds', () => {
+  it('uses a deposit that is named twice only up to its amount', () => {
     const sold = run(
       state,
       take('d', 40_000),
@@ -114,7 +114,7 @@ describe('a sale paid from deposits', () => {
     expect(lastPayments(sold)?.map((row) => row.overdraft)).toEqual([undefined, 10_000])
   })
 
-  it('gives the money back to the deposit where the payment is put right', () => {
+  it('returns money to the deposit if the payment is corrected', () => {
     const sold = run(state, take('d', 30_000), sale(1, [['d', 25_000]]))
     const repaid = run(sold, command('sale.repay', { saleId: 's', payments: cash(25_000), reason: 'Paid in cash' }))
     expect(holds(repaid, 'd')).toEqual([30_000])
@@ -122,7 +122,7 @@ describe('a sale paid from deposits', () => {
     expect(refusal(returned)).toContain('DEPOSIT_REFUND_EXCEEDS_USE')
   })
 
-  it('keeps what an order holds for whoever hands it over', () => {
+  it('can’t use the deposit of an order unless it hands over the order', () => {
     const orders = { enabled: true, layaway: false, policies: [] }
     const save = { id: 'o', kind: 'order', customerId: 'sari', dueAt: '2026-03-07T09:30:00.000Z' }
     const line = { itemId: 'coffee', quantity: 1 }
@@ -141,7 +141,7 @@ describe('a sale paid from deposits', () => {
     ['DEPOSIT_CUSTOMER_MISMATCH', sale(1, [['d', 25_000]], 'budi')],
     ['UNKNOWN_DEPOSIT', sale(1, [['x', 25_000]])],
     ['OVERPAYMENT', sale(1, [['d', 30_000]])],
-  ])('%s', (code, record) => {
+  ])('is refused with %s', (code, record) => {
     expect(refusal(() => run(state, take('d', 30_000), record))).toContain(code)
   })
 })

@@ -18,7 +18,7 @@ const state = run(
   refundLines('v', [[1, 1]], { payments: [balancePayment(50_000)] }),
 )
 
-test('the owner sees what is owed by kind, without the bonus, and what runs out', () => {
+test('the prepaid report shows the liability by type without bonuses, and value that expires soon', () => {
   const report = prepaidReport(state, { at: NOON, code: GIFT })
   expect(
     report.byType.map(({ type, issued, paid, consumed, liability }) => [type, issued, paid, consumed, liability]),
@@ -38,7 +38,7 @@ test('the owner sees what is owed by kind, without the bonus, and what runs out'
   expect(JSON.stringify([report, files, prepaidCsv(atTill, { at: NOON })])).not.toMatch(new RegExp(`${GIFT}|OLDCARD1`))
 })
 
-test('a shift and a day tell what they sold ahead, but for what was voided', () => {
+test('reports of a shift and a day include prepaid value that was sold, but no voided sales', () => {
   expect(shiftReport(state, 'one').prepaid).toMatchObject({
     sold: { count: 3, amount: 385_000, cash: 385_000 },
     used: 39_500,
@@ -55,7 +55,7 @@ test('a shift and a day tell what they sold ahead, but for what was voided', () 
   expect(runToEnd(prepaidDigestSteps(toppedUp, day))).toEqual({ sold: 200_000, used: 0, expiring: [] })
 })
 
-test('whoever holds a card learns what is left on it, and nobody its holder', () => {
+test('looking up a gift card shows its balance and expiry, but not its holder', () => {
   const at = (instant: string, now: State = state) => cardLookup(now, '0123456789ABCDEF', instant)
   expect(at(NOON)).toEqual({
     code: '****CDEF',

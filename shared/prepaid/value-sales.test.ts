@@ -23,8 +23,8 @@ const balance = (shopState: State, account = 'cust:sari', at = NOON) => prepaidB
 const uses = (shopState: State) => unitsBalance(shopState, 'cust:sari', NOON)
 const card = `card:${GIFT}`
 
-describe('value sold in a basket', () => {
-  it('is no revenue, stands after the goods and becomes a lot with its bonus', () => {
+describe('prepaid value sold in a basket', () => {
+  it('is no revenue, and becomes a balance with its bonus', () => {
     const sold = run(state, sell(['class', 'balance', giftCardLine(200_000), 'tea'], 355_000, { id: 's' }))
     expect(lastSale(sold)).toMatchObject({ total: 65_000, valueTotal: 290_000 })
     expect(lastSale(sold).valueLines?.map(({ id, lotId }) => [id, lotId])).toEqual([
@@ -43,19 +43,19 @@ describe('value sold in a basket', () => {
     ['PRICE_LOCKED', sell([{ itemId: 'pass', price: 1 }], 1)],
     ['VALUE_ITEM_INVALID', sell([{ itemId: 'pass', quantity: 2 }], 190_000)],
     ['VALUE_PAYMENT_METHOD', sell(['class', 'yoga'], [balancePayment(60_000), { methodId: 'cash', amount: 70_000 }])],
-  ])('%s', (code, record) => {
+  ])('is refused with %s', (code, record) => {
     expect(refusal(() => run(state, sell(['balance'], 90_000), record))).toContain(code)
   })
 
   it.each([
     [{ prepaid: { enabled: false } }, sell(['balance'], 90_000)],
     [{ giftcards: { enabled: false } }, sell([giftCardLine(50_000)], 50_000)],
-  ])('is sold only where the shop offers it: %o', (settings, record) => {
+  ])('is refused if settings switch it off: %o', (settings, record) => {
     const without = { ...state, settings: { ...state.settings, ...settings } }
     expect(refusal(() => run(without, record))).toContain('PREPAID_DISABLED')
   })
 
-  it('gives back in money what was paid for the rest, and ends its card', () => {
+  it('is refunded at the price of its unused part', () => {
     const sold = run(state, sell(['balance', 'class'], 140_000, { id: 's' }), sell(['class'], [balancePayment(50_000)]))
     expect(
       refusal(() =>
@@ -82,7 +82,7 @@ describe('value sold in a basket', () => {
     expect(refusal(() => run(returned, refundLines('s', [[2, 1]])))).toContain('PREPAID_ALREADY_USED')
   })
 
-  it('is voided with the dinner that a balance paid on the same bill', () => {
+  it('can be voided together with goods that a balance paid', () => {
     const payments = [balancePayment(50_000), { methodId: 'cash', amount: 100_000 }]
     const sold = run(state, sell(['balance'], 90_000), sell(['class', giftCardLine(100_000)], payments, { id: 's' }))
     const voided = run(
@@ -102,12 +102,12 @@ describe('value sold in a basket', () => {
   })
 })
 
-describe('a balance', () => {
+describe('a prepaid balance', () => {
   const pays = (...payments: object[]) => sell([{ itemId: 'tea', quantity: 4 }], payments, { id: 's' })
   const issue = (id: string, amount: number, more: object = {}) =>
     command('prepaid.issue', { id, customerId: 'sari', amount, payments: [{ methodId: 'cash', amount }], ...more })
 
-  it('uses first what ends first, and what is missing is owed', () => {
+  it('is used in the order of expiry, and a missing amount is charged to the customer', () => {
     const held = run(state, issue('old', 50_000), issue('soon', 10_000, { expiresAt: LATER }))
     const sold = run(held, pays(balancePayment(30_000), balancePayment(30_000)))
     expect(lastSale(sold).payments).toMatchObject([
@@ -131,7 +131,7 @@ describe('a balance', () => {
     ).toMatchObject({ lots: [{ lotId: 'old' }] })
   })
 
-  it('for some items pays these, and not what a punch card already paid', () => {
+  it('pays only for eligible items, and not for items paid by punch card', () => {
     const held = run(state, sell(['yoga', 'pass'], 175_000))
     expect(refusal(() => run(held, pays(balancePayment(60_000))))).toContain('PREPAID_NOT_ELIGIBLE')
     expect(refusal(() => run(held, sell([passLine('class'), 'tea'], [balancePayment(15_000)])))).toContain(
@@ -139,7 +139,7 @@ describe('a balance', () => {
     )
   })
 
-  it('is shared with its members only', () => {
+  it('can be used only by its customer and members of the account', () => {
     const shared = run(state, issue('own', 60_000), command('account.update', { id: 'cust:sari', members: ['budi'] }))
     const asBudi = { ...pays(balancePayment(60_000, { accountId: 'cust:sari' })) }
     const record = { ...asBudi, data: { ...asBudi.data, customerId: 'budi' } }
@@ -156,7 +156,7 @@ describe('a gift card', () => {
     { id: 's', customerId: null },
   )
 
-  it('pays what it holds, and no more', () => {
+  it('can’t pay more than its balance, or after it expired', () => {
     const tooMuch = (at = NOON) => run(sold, sell(['class'], [balancePayment(50_000, { code: GIFT })], { at }))
     expect(refusal(tooMuch)).toContain('PREPAID_INSUFFICIENT: data.payments[0]: the card holds 40000 of 50000')
     expect(refusal(() => tooMuch('2028-01-01T00:00:00.000Z'))).toContain('PREPAID_EXPIRED')
@@ -165,17 +165,17 @@ describe('a gift card', () => {
     expect(lastSale(paid).payments[0]).not.toHaveProperty('code')
   })
 
-  it('gets its own back, also in halves', () => {
+  it('gets back the amount that it paid, also by partial refunds', () => {
     const returned = run(sold, byCards, refundLines('s', [[1, 1]]), refundLines('s', [[2, 1]]))
     expect([balance(returned, card), balance(returned, `card:${OTHER_GIFT}`)]).toEqual([40_000, 60_000])
   })
 
-  it('gets its own back at a till that no longer holds it', () => {
+  it('gets back its amount at a till that lacks the data of the card', () => {
     const till = { ...run(sold, byCards), valueReceipts: [] }
     expect(balance(run(till, refundLines('s', [[1, 1]])), card)).toBe(20_000)
   })
 
-  it('is made by a refund to nobody in particular', () => {
+  it('can be issued for the refund of a sale without a customer', () => {
     const cash = run(state, sell(['class'], 50_000, { id: 's', customerId: null }))
     const voucher = balancePayment(50_000, { code: GIFT, issue: true })
     const credited = run(cash, refundLines('s', [[1, 1]], { payments: [voucher] }))
@@ -189,7 +189,7 @@ describe('a gift card', () => {
 describe('a punch card', () => {
   const held = run(state, sell(['pass'], 95_000, { id: 'p' }))
 
-  it('pays the class, and not the tea', () => {
+  it('pays only for eligible items, and gets back its use if they are refunded', () => {
     const sold = run(held, sell([passLine('class'), 'tea'], 15_000, { id: 's' }))
     expect(lastSale(sold)).toMatchObject({
       total: 24_500,
@@ -207,7 +207,7 @@ describe('a punch card', () => {
     expect(uses(run(tea, refundLines('s', [[1, 1]])))).toBe(10)
   })
 
-  it('is used up across lines and cards, and then owed where another till was first', () => {
+  it('needs enough uses for all lines, unless another till used them meanwhile', () => {
     const one = run(held, sell([passLine('class', { quantity: 9 })], []))
     const twice = (redeem: object) => sell([passLine('class'), passLine('class', { redeem })], [])
     expect(refusal(() => run(one, twice({})))).toContain('PREPAID_INSUFFICIENT')
@@ -217,7 +217,7 @@ describe('a punch card', () => {
     expect(uses(run(more, sell([passLine('class', { quantity: 2 })], [])))).toBe(9)
   })
 
-  it('gives uses back in step with the money', () => {
+  it('gets back one use for each refunded item', () => {
     const sold = run(held, sell([passLine('class', { quantity: 4 })], [], { id: 's' }))
     expect([
       uses(sold),
@@ -226,7 +226,7 @@ describe('a punch card', () => {
     ]).toEqual([6, 8, 10])
   })
 
-  it('ends in full where prices hold tax and service', () => {
+  it('pays the full price if prices include tax and service', () => {
     const taxed = { ...held, items: held.items.map((row) => (row.id === 'class' ? { ...row, price: 9_500 } : row)) }
     const stores = held.stores.map((store) => ({ ...store, pricesInclude: 'all', serviceCharge: 5 }))
     const sold = run({ ...taxed, stores } as unknown as State, sell([passLine('class')], []))
@@ -234,7 +234,7 @@ describe('a punch card', () => {
   })
 })
 
-test('corrections, and what ran out', () => {
+test('prepaid value can be adjusted down to zero, and its rest is recorded when it expires', () => {
   const sold = run(state, sell(['pass', giftCardLine(50_000)], 145_000, { id: 's' }))
   const adjust = (data: object, type = 'value.adjust') =>
     run(sold, command(type, { customerId: 'sari', lotId: 's:1', reason: 'Mistake', ...data }))
@@ -256,7 +256,7 @@ test('corrections, and what ran out', () => {
   expect(used.valueReceipts?.at(-1)).toMatchObject({ lots: [{ amount: 15_000, units: 0, residual: true }] })
 })
 
-test('a batch of cards is charged to an account once, however often it is sent', () => {
+test('a batch of gift cards is charged to an account once, also if the command is sent twice', () => {
   const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
   const start = studio({ paymentMethods: [tab] as State['paymentMethods'] })
   const opened = run(start, command('account.open', { id: 'acme', kind: 'company', label: 'Acme' }))

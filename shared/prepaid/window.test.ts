@@ -21,7 +21,7 @@ test.each([
   [1, true],
   [2, true],
   [3, false],
-])('a device that holds the last weeks knows the same balances (months %i, a till: %s)', (seed, compact) => {
+])('a device with only recent receipts has the same prepaid balances (seed %i, till: %s)', (seed, compact) => {
   const months = prepaidMonths(seed).server
   // Credit that a refund left long ago has no row of its own.
   const code = cardRef('VOUCHER1')
@@ -55,7 +55,7 @@ test.each([
   ).toEqual(balances(whole))
 })
 
-test('a lot whose own rows tell all about it gets no sum', () => {
+test('prepaidWindow sends no sum for a lot if it sends all changes of the lot', () => {
   const [old, from, recent] = ['2026-01-01T01:00:00.000Z', '2026-02-01T01:00:00.000Z', '2026-03-01T01:00:00.000Z']
   const prolong = (expiresAt: string, at: string) =>
     command('prepaid.adjust', { customerId: 'sari', lotId: 'lot', expiresAt, reason: 'Ill' }, { at })

@@ -35,7 +35,7 @@ function price(state: State, prices: readonly number[], orderTypeId?: string, ca
 }
 
 describe('the charges of an order', () => {
-  it('come on top of the prices', () => {
+  it('are added to prices that exclude them', () => {
     const basket = price(restaurant(), [100_000])
     expect(basket).toMatchObject({ serviceCharge: 5_000, serviceChargeRate: 5, tax: 10_500, total: 115_500 })
     expect(saleCharges(basket)).toEqual({
@@ -50,7 +50,7 @@ describe('the charges of an order', () => {
     expect(basket.lines.map(lineAmount)).toEqual([100_000])
   })
 
-  it('are found inside prices that include them', () => {
+  it('are computed from prices that include them', () => {
     const basket = price(restaurant({ pricesInclude: 'all' }), [115_500])
     const figures = { serviceCharge: 5_000, tax: 10_500, taxable: 110_500, total: 115_500, pricesInclude: 'all' }
     expect(basket).toMatchObject(figures)
@@ -58,13 +58,13 @@ describe('the charges of an order', () => {
     expect(basket.lines.map(lineAmount)).toEqual([115_500])
   })
 
-  it('are rounded once for the order, and shared without losing a rupiah', () => {
+  it('are rounded once, and divided among the lines without a remainder', () => {
     const basket = price(restaurant({}, { taxes: [] }), [33_333, 33_333, 33_334])
     expect(basket.serviceCharge).toBe(5_000)
     expect(basket.lines.map((line) => line.serviceCharge)).toEqual([1_666, 1_666, 1_668])
   })
 
-  it('hold the fee of an order type, taxed unless it says otherwise', () => {
+  it('include the fee of the order type, with tax unless the fee is exempt', () => {
     const taxed = price(restaurant({ serviceChargeRate: 0 }), [30_000, 70_000], 'box')
     expect(taxed).toMatchObject({ orderFee: 2_000, orderFeeName: 'Packaging', tax: 10_200, total: 112_200 })
     expect(taxed.lines.map((line) => line.orderFee)).toEqual([600, 1_400])
@@ -77,10 +77,10 @@ describe('the charges of an order', () => {
   })
 
   it.each([
-    ['no service on what is exempt', undefined, 'retail', 0, 5],
-    ['the rate of the order type', 'own', 'food', 7_500, 7.5],
-    ['no service on a seeded takeaway', 'takeaway', 'food', 0, 0],
-  ])('take %s', (_rule, orderTypeId, categoryId, serviceCharge, serviceChargeRate) => {
+    ['no service for an exempt category', undefined, 'retail', 0, 5],
+    ['service at the rate of the order type', 'own', 'food', 7_500, 7.5],
+    ['no service for takeaway by default', 'takeaway', 'food', 0, 0],
+  ])('include %s', (_rule, orderTypeId, categoryId, serviceCharge, serviceChargeRate) => {
     const { orderTypes: _stored, ...seeded } = restaurant()
     const state = orderTypeId === 'takeaway' ? seeded : restaurant()
     const basket = price(state, [100_000], orderTypeId, categoryId)
@@ -90,18 +90,15 @@ describe('the charges of an order', () => {
   it.each([
     ['none', 100_000, 115_000, 100_000],
     ['all', 115_000, 115_000, 110_000],
-  ] as const)(
-    'leave service out of the tax base where a region says so (prices include %s)',
-    (mode, shown, total, taxable) => {
-      const state = restaurant({ pricesInclude: mode })
-      const [store] = state.stores
-      const { lines } = price(state, [shown])
-      expect(store && serviceOutOfTaxBase(state, store, lines)).toBe(5_000)
-      expect(lines).toMatchObject([{ tax: 10_000, taxable, total }])
-    },
-  )
+  ] as const)('can exclude service from the taxable amount (prices include %s)', (mode, shown, total, taxable) => {
+    const state = restaurant({ pricesInclude: mode })
+    const [store] = state.stores
+    const { lines } = price(state, [shown])
+    expect(store && serviceOutOfTaxBase(state, store, lines)).toBe(5_000)
+    expect(lines).toMatchObject([{ tax: 10_000, taxable, total }])
+  })
 
-  it('never mix with a tax of the item itself in included prices', () => {
+  it('can’t be included in the price of an item with its own tax', () => {
     const state = restaurant({ pricesInclude: 'all' }, { taxes: [{ id: 'ppn', name: 'PPN', rate: 11 }] })
     const items = [item('rice', 1_000, { taxIds: ['ppn'] })]
     const sell = () => computeBasket({ ...state, items }, { lines: [{ itemId: 'rice', quantity: 1 }] }, { at: NOON })
@@ -117,7 +114,7 @@ describe('the charges preset', () => {
     return state
   }
 
-  it('gives a café its service charge and one restaurant tax, however often it is chosen', () => {
+  it('adds a service charge and a single restaurant tax for a café, also if applied twice', () => {
     const state = shop({
       categories: [
         { id: 'food', name: 'Food' },

@@ -3,7 +3,7 @@ import { salesBreakdown } from '../reports/breakdown.ts'
 import { report } from '../reports/summary.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
 
-test('somebody or something renamed has one name in every report, and what is gone its last one', () => {
+test('reports show current names of items and payment methods, and the last name of a deleted item', () => {
   const sell = (name: string) => [
     command('entity.upsert', item('es', 10_000, { name }), { entity: 'items' }),
     command('sale.complete', {
@@ -21,7 +21,7 @@ test('somebody or something renamed has one name in every report, and what is go
   expect(report({ ...renamed, items: [] }).topItems.map(({ name }) => name)).toEqual(['Es teh manis'])
 })
 
-test('what was voided keeps the name that it was sold by', () => {
+test('reports show voided items with the name under which they were sold', () => {
   const sale = {
     id: 's1',
     lines: [{ itemId: 'coffee', quantity: 1 }],

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayNumber } from './receipt-lists.ts'
 
-test('the same hour of two zones can be two days', () => {
+test('dayNumber respects the time zone of a timestamp', () => {
   const [first, second] = ['2026-12-24T16:10:00Z', '2026-12-24T16:20:00+08:00'].map(dayNumber)
   expect(first).toBe((second ?? 0) + 1)
   expect(dayNumber('2026-12-24T16:30:00.000Z')).toBe(first)

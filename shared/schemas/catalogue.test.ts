@@ -16,17 +16,17 @@ test.each<[detail: string, row: readonly [entity: string, data: Record<string, u
   ['INVALID_MONEY: data.value must be >= 1', discount('fixed', 0)],
   ['REQUIRED_FIELD: data.name', ['reasons', { id: 'r', type: 'void', name: '  ' }]],
   ['AVAILABILITY_WINDOW_INVALID: data.availability holds at most 4 sale windows', category(5)],
-])('refuses with %s', (detail, [entity, data]) => {
+])('an invalid row of the catalogue is refused: %s', (detail, [entity, data]) => {
   expect(refusal(() => savedRow(shop(), entity, data))).toContain(detail)
 })
 
-test('an empty list of stores or sale windows is no limit', () => {
+test('saving an empty list of stores or sale windows removes the limit', () => {
   expect(savedRow(shop(), ...tax({ storeIds: [] }))).not.toHaveProperty('storeIds')
   expect(savedRow(shop(), ...category(0))).not.toHaveProperty('availability')
   expect(savedRow(shop(), ...category(1))?.availability).toEqual([{ startTime: '11:00', endTime: '00:00' }])
 })
 
-test('one station always stays active', () => {
+test('switching off the last active station is refused', () => {
   const withoutKitchen = run(shop(), upsert('stations', { id: 'kitchen', active: false }))
   expect(refusal(() => run(withoutKitchen, upsert('stations', { id: 'bar', active: false })))).toBe(
     'LAST_STATION: data: at least one active station must remain',

@@ -8,11 +8,11 @@ const sizes = (...rows: string[]) =>
   })
 
 test.each([
-  ['a size of each', ['S 5', 'L 8'], ['S 5', 'M 6'], ['S 5', 'L 8', 'M 6']],
-  ['a new price on one size, and the other taken away', ['S 7', 'X 9'], ['S 5'], ['S 7']],
-  ['a new price on what was taken away', ['S 5', 'X 10'], ['S 5'], ['S 5', 'X 10']],
-  ['one taken away, and a new price on the other', ['X 9'], ['S 5', 'X 10'], ['X 10']],
-])('two people leave %s', (_, mine, stored, left) => {
+  ['sizes that two people added', ['S 5', 'L 8'], ['S 5', 'M 6'], ['S 5', 'L 8', 'M 6']],
+  ['an earlier deletion if another size gets a new price', ['S 7', 'X 9'], ['S 5'], ['S 7']],
+  ['a deleted size if it gets a new price', ['S 5', 'X 10'], ['S 5'], ['S 5', 'X 10']],
+  ['an earlier new price if another size is deleted', ['X 9'], ['S 5', 'X 10'], ['X 10']],
+])('merging concurrent edits keeps %s', (_, mine, stored, left) => {
   const known = { variants: sizes('S 5', 'X 9') }
   const row = { id: 'tea', variants: sizes(...stored) }
   expect(mergeConcurrentEdits({ id: 'tea', variants: sizes(...mine), known }, row, 'data')).toEqual({
@@ -21,11 +21,11 @@ test.each([
   })
 })
 
-test('what chooses all shops is no shorter list', () => {
+test('choosing all stores replaces the list of stores', () => {
   const change = { id: 'tea', storeIds: [], known: { storeIds: ['main'] } }
   expect(mergeConcurrentEdits(change, { storeIds: ['main', 'beach'] }, 'data')).toEqual({ id: 'tea', storeIds: [] })
 })
 
-test('who saves what was deleted meanwhile is told', () => {
+test('saving a row that was deleted meanwhile is refused', () => {
   expect(() => mergeConcurrentEdits({ id: 'tea', price: 5, known: {} }, undefined, 'data')).toThrow(/deleted/)
 })

@@ -9,7 +9,7 @@ import {
   normalizePrepaidSettings,
 } from './features.ts'
 
-test('a policy is stored whole, with the mildest terms where it says nothing', () => {
+test('a saved order policy gets defaults for its missing terms', () => {
   expect(normalizeOrderSettings({})).toEqual({ enabled: false })
   const policy = { id: 'strict', deposit: { type: 'none', value: 5000 }, noShow: { outcome: 'keep' } }
   expect(JSON.stringify(normalizeOrderSettings({ defaultPolicyId: 'strict', policies: [policy], layaway: null }))).toBe(
@@ -21,7 +21,7 @@ test('a policy is stored whole, with the mildest terms where it says nothing', (
   expect(normalizeOrderSettings({ defaultPolicyId: 'default' })).toEqual({ enabled: false, defaultPolicyId: 'default' })
 })
 
-test('the other blocks store only what is given', () => {
+test('settings of prepaid value, gift cards and plugins get no default except enabled', () => {
   expect(normalizePrepaidSettings({ autoRedeem: true })).toEqual({ enabled: false, autoRedeem: true })
   expect(normalizeGiftcardSettings({ enabled: true, expiryMonths: 0 })).toEqual({ enabled: true, expiryMonths: 0 })
   const entry = { stores: { main: { enabled: false } }, config: { any: [1] }, enabled: true }

@@ -9,37 +9,42 @@ const customers = [{ id: 'budi', name: 'Budi', phone: '0812345', creditLimit: 50
 
 test.each<[name: string, entity: string, data: Record<string, unknown>, detail: string]>([
   [
-    'an unknown key, before anything else',
+    'an unknown field, even if required ones are missing',
     'items',
     { id: 'new', colour: 'red' },
     'UNKNOWN_FIELD: data.colour is not a known field',
   ],
-  ['a missing field', 'items', { id: 'new', name: 'New' }, 'REQUIRED_FIELD: data.price is required'],
-  ['a required field emptied', 'items', { id: 'tea', name: null }, 'REQUIRED_FIELD: data.name is required'],
+  ['a new row without a required field', 'items', { id: 'new', name: 'New' }, 'REQUIRED_FIELD: data.price is required'],
+  ['an emptied required field', 'items', { id: 'tea', name: null }, 'REQUIRED_FIELD: data.name is required'],
   [
-    'a row that does not exist',
+    'an unknown category',
     'items',
     { id: 'tea', categoryId: 'hot' },
     'UNKNOWN_REFERENCE: data.categoryId references unknown categories "hot"',
   ],
-  ['an address without a domain', 'customers', { id: 'budi', email: 'budi@shop' }, 'INVALID_EMAIL: data.email'],
   [
-    'an unknown class',
+    'an e-mail address without a top-level domain',
+    'customers',
+    { id: 'budi', email: 'budi@shop' },
+    'INVALID_EMAIL: data.email',
+  ],
+  [
+    'an unknown tax class',
     'items',
     { id: 'tea', taxClass: 'drink' },
     'TAX_CLASS_UNKNOWN: data.taxClass must be one of food',
   ],
   [
-    'data of a plugin that is not there',
+    'data of an unknown plugin',
     'items',
     { id: 'tea', ext: { salon: {} } },
     'UNKNOWN_FIELD: data.ext.salon is not a known field',
   ],
-])('refuses %s', (_name, entity, data, detail) => {
+])('saving a row refuses %s', (_name, entity, data, detail) => {
   expect(refusal(() => savedRow(shop({ customers }), entity, data))).toContain(detail)
 })
 
-test('an edit changes what it sends: missing keeps, null resets or removes, read-only stays', () => {
+test('an edit keeps missing and read-only fields, and null resets or removes a field', () => {
   const state = shop({ customers: [{ ...customers[0]!, visits: 3, lastVisitAt: NOON }] })
   const row = savedRow(state, 'customers', { id: 'budi', phone: null, creditLimit: null, visits: 99, createdBy: 'ana' })
   expect(JSON.stringify(row)).toBe(
@@ -60,11 +65,11 @@ test('an edit changes what it sends: missing keeps, null resets or removes, read
   )
 })
 
-test('a customer who never came has no last visit', () => {
+test('a new customer has no date of a last visit', () => {
   expect(savedRow(shop(), 'customers', { id: 'budi', name: 'Budi' })).not.toHaveProperty('lastVisitAt')
 })
 
-test('a stored value that would be refused today stays until it is sent', () => {
+test('saving a row keeps an invalid stored value unless the value is sent again', () => {
   const [main] = shop().stores
   const state = shop({ stores: [{ ...main!, favorites: [{ itemId: 'gone' }] }] })
   expect(savedRow(state, 'stores', { id: 'main', phone: '021' })?.favorites).toEqual([{ itemId: 'gone' }])
@@ -73,12 +78,12 @@ test('a stored value that would be refused today stays until it is sent', () => 
   )
 })
 
-test('the empty text clears a tax class', () => {
+test('an empty text removes the tax class of an item', () => {
   const state = shop({ items: [item('tea', 15_000, { taxClass: 'hotel' })] })
   expect(savedRow(state, 'items', { id: 'tea', taxClass: '' })).not.toHaveProperty('taxClass')
 })
 
-test('new rows share no list with each other', () => {
+test('each new row gets its own default lists', () => {
   const [a, b] = ['a', 'b'].map((id) => savedRow(shop(), 'items', { id, name: id, price: 0 }))
   expect(a?.tags).toEqual([])
   expect(a?.tags).not.toBe(b?.tags)
@@ -92,7 +97,7 @@ afterEach(() => {
   installPlugins(plugins)
 })
 
-test('a plugin’s data merges by itself, and that of others travels along', () => {
+test('editing the plugin data of an item merges its fields, and keeps data of other plugins', () => {
   installPlugins([{ id: 'salon', ext: { items: { minutes: FIELD.int(0, 600, 30), room: FIELD.str(20) } } }])
   const state = withExt({ salon: { minutes: 45, room: 'A' }, retired: { x: 1 } })
   const ext = (change: unknown) => savedRow(state, 'items', { id: 'cut', ext: change })?.ext

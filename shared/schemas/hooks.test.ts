@@ -27,7 +27,7 @@ const adds = (id: string, more: Partial<PluginInput> = {}): PluginInput => ({
 })
 const switches = (entries: object) => ({ settings: { plugins: entries } })
 
-test('plugins run by order, then by id, and only where they are on', () => {
+test('hooks run in the order of their plugins, and only in stores where the plugin is on', () => {
   installPlugins([adds('zeta', { order: 1 }), adds('trade', { order: 2 }), adds('l10n_id', { order: 2 })])
   const run = (state: object, storeId: string | null = null) =>
     runHooks<string[]>('report.section', { ...state }, [], { storeId })
@@ -41,7 +41,7 @@ test('plugins run by order, then by id, and only where they are on', () => {
   expect(pluginActive({}, 'unknown')).toBe(false)
 })
 
-test('a hook gets its state and may refuse; only a filter changes the value', () => {
+test('only filter hooks change the value, and a filter without a result is refused', () => {
   const seen: unknown[] = []
   const note = (value: unknown, context: object) => seen.push([value, context])
   installPlugins([adds('salon', { hooks: { 'state.init': note, 'digest.section': () => undefined } })])
@@ -53,7 +53,7 @@ test('a hook gets its state and may refuse; only a filter changes the value', ()
   expect(runHooks('sale.paid' as HookName, {}, 1)).toBe(1)
 })
 
-test('a plugin’s kinds stand after those of the engine', () => {
+test('item kinds and payment providers of plugins are listed after the built-in ones', () => {
   expect(itemKinds()).toEqual(['product', 'service'])
   installPlugins([{ id: 'salon', itemKinds: ['salon.cut'], paymentProviders: ['salon.pay'] }])
   expect([itemKinds().at(-1), paymentProviders()]).toEqual(['salon.cut', ['manual', 'fake', 'salon.pay']])
@@ -72,6 +72,6 @@ test.each<[plugin: object, detail: string]>([
   [{ id: 'salon', ext: { shifts: {} } }, 'Plugin salon: invalid ext target shifts'],
   [{ id: 'salon', enabledByDefault: 'yes' }, 'Plugin salon: enabledByDefault must be a boolean'],
   [{ id: 'salon', itemKinds: ['salon.'] }, 'Plugin salon: salon. is outside its namespace'],
-])('%o stops the load', (plugin, detail) => {
+])('definePlugins refuses %o', (plugin, detail) => {
   expect(refusal(() => definePlugins([{ id: 'twice' }], [plugin as PluginInput]))).toBe(detail)
 })

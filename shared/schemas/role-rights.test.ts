@@ -4,7 +4,7 @@ import { dashboardShops, roleApprovals, rolePermissions, roleProfile, staffRole 
 
 const stores = [{ id: 'A' }, { id: 'B' }, { id: 'C' }]
 
-test('a member has their own role, but for the shops that give them another', () => {
+test('a store role replaces the role of a staff member in that store, except for owners', () => {
   const mia = { id: 'mia', role: 'manager', storeRoles: { B: 'cashier' } }
   expect([staffRole({}, mia), staffRole({}, mia, 'A'), staffRole({}, mia, 'B')]).toEqual([
     'manager',
@@ -16,16 +16,16 @@ test('a member has their own role, but for the shops that give them another', ()
 
 test.each([
   ['an owner', { role: 'owner', storeRoles: { B: 'cashier' } }, null],
-  ['a manager everywhere', { role: 'manager' }, null],
-  ['a manager who is a cashier in one shop', { role: 'manager', storeRoles: { B: 'cashier' } }, ['A', 'C']],
-  ['a manager of some shops', { role: 'manager', storeIds: ['C', 'A'] }, ['A', 'C']],
-  ['a cashier who manages one shop', { role: 'cashier', storeRoles: { B: 'manager' } }, ['B']],
+  ['a manager of all stores', { role: 'manager' }, null],
+  ['a manager who is a cashier in one store', { role: 'manager', storeRoles: { B: 'cashier' } }, ['A', 'C']],
+  ['a manager of some stores', { role: 'manager', storeIds: ['C', 'A'] }, ['A', 'C']],
+  ['a cashier who manages one store', { role: 'cashier', storeRoles: { B: 'manager' } }, ['B']],
   ['a cashier', { role: 'cashier' }, []],
-])('%s reads the figures of the right shops', (_name, member, expected) => {
+])('the dashboard shows %s only the stores that they manage', (_name, member, expected) => {
   expect(dashboardShops({ stores }, { id: 'm', ...member })).toEqual(expected)
 })
 
-test('an owner holds everything and asks nobody; a role that is off holds nothing', () => {
+test('an owner has all permissions and needs no approvals, and an inactive role has none', () => {
   const owner = { base: 'owner', permissions: [], approvals: ['sale.refund' as const] } as const
   expect(rolePermissions({ ...owner, permissions: [], approvals: [] })).toEqual(PERMISSION_IDS)
   expect(roleApprovals({ ...owner, permissions: [], approvals: [...owner.approvals] })).toEqual([])

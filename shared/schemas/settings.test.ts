@@ -16,11 +16,11 @@ test.each<[data: Record<string, unknown>, detail: string]>([
   [{ cashDenominations: [] }, 'INVALID_ARRAY'],
   [{ utcOffsetMinutes: 841 }, 'INVALID_NUMBER'],
   [{ receiptLanguage: 'de' }, 'INVALID_ENUM'],
-])('refuses %j', (data, detail) => {
+])('invalid settings are refused: %j', (data, detail) => {
   expect(refusal(() => update(data))).toContain(detail)
 })
 
-test('an update changes what it sends and keeps the rest, whatever wrote it', () => {
+test('updating settings changes only fields that are sent, and null restores a default', () => {
   const plugins = { team: { enabled: false } }
   const stored = { plugins, older: 1, paperWidth: 58, costing: 'average', orders: { enabled: true } }
   const settings = update(
@@ -37,7 +37,7 @@ test('an update changes what it sends and keeps the rest, whatever wrote it', ()
   expect(update({ utcOffsetMinutes: -840, timeZone: 'anywhere' })).toMatchObject({ utcOffsetMinutes: -840 })
 })
 
-test('an update adds the defaults that an older record lacks, in their place', () => {
+test('updating settings adds missing defaults in their usual order', () => {
   const state = { ...shop(), settings: { plugins: {}, businessName: 'Ana' } } as unknown as State
   const { settings } = run(state, command('settings.update'))
   expect(Object.keys(settings)).toEqual([...Object.keys(defaultSettings()), 'plugins'])

@@ -14,28 +14,28 @@ const findDocument = (state: State, id: string) => state.staffDocuments.find((ro
 
 test.each<[string, object[], number]>([
   [
-    'goods sold before the approval stay sold',
+    'approving a count keeps sales that were made after it',
     [counts('c', 0, beer(10)), sellItem('beer', 2, 5), approveDocument('c', 9)],
     8,
   ],
   [
-    'a till tells of a sale later that the count has seen',
+    'a sale made before a count doesn’t change the counted stock if it arrives later',
     [counts('c', 5, beer(10)), approveDocument('c', 9), sellItem('beer', 2, 3)],
     10,
   ],
   [
-    'two who counted the same agree',
+    'two equal counts of an item don’t add up',
     [counts('a', 0, beer(10)), counts('b', 5, beer(10)), approveDocument('a', 8), approveDocument('b', 9)],
     10,
   ],
   [
-    'the later of two rules, whichever is approved first',
+    'the later of two counts applies, also if it is approved first',
     [counts('a', 0, beer(3)), counts('b', 5, beer(10)), approveDocument('b', 8), approveDocument('a', 9)],
     10,
   ],
-  ['nothing is counted as nothing', [counts('c', 0, beer(0)), approveDocument('c', 9)], 0],
+  ['a count of 0 sets the stock to 0', [counts('c', 0, beer(0)), approveDocument('c', 9)], 0],
   [
-    'what was rejected changes nothing',
+    'a rejected count doesn’t change the stock',
     [counts('c', 0, beer(1)), approveDocument('c', 9, { decision: 'reject', note: 'No' })],
     12,
   ],
@@ -60,9 +60,9 @@ const breaks = (at: number) =>
   staffCommand('budi', 'staff.stockop.submit', { id: 'd', storeId: 'main', opType: 'loss', lines: beer(2) }, at)
 
 test.each<[string, (at: number) => object, number, number]>([
-  ['goods that came', brings, 22, 32],
-  ['goods that were lost', breaks, 10, 8],
-])('%s before a count are counted once, whichever is approved first', (_what, moves, shelf, after) => {
+  ['received goods', brings, 22, 32],
+  ['lost goods', breaks, 10, 8],
+])('%s before a count are counted once, in any order of approval', (_what, moves, shelf, after) => {
   for (const order of [
     ['d', 'c'],
     ['c', 'd'],
@@ -74,7 +74,7 @@ test.each<[string, (at: number) => object, number, number]>([
   }
 })
 
-test('one thing in two places adds up, and a place that is counted again counts once', () => {
+test('counts of an item in several places add up, and a repeated count of a place replaces the first', () => {
   const place = (id: string, at: number, quantity: number, area: string) =>
     counts(id, at, beer(quantity), { sessionId: 'ses', area })
   const both = [session(), place('a', 1, 5, 'Rak 1-2'), place('b', 5, 7, 'Rak 12'), place('c', 6, 4, 'rak1 2 ')]
@@ -84,7 +84,7 @@ test('one thing in two places adds up, and a place that is counted again counts 
   }
 })
 
-test('sizes are compared by the stock that they have, together while they share it', () => {
+test('a count compares sizes with their own stock, or with the stock that they share', () => {
   const sizes = ['s', 'm'].map((variantId, index) => ({ itemId: 'shirt', variantId, quantity: 2 + 2 * index }))
   const separate = run(stockRoom(), counts('c', 0, sizes))
   expect(countComparison(separate, findDocument(separate, 'c')).map((row) => row.difference)).toEqual([-2, -2])
@@ -97,7 +97,7 @@ test('sizes are compared by the stock that they have, together while they share 
   expect([stockIn(applied, 'shirt', 'main', 's'), stockIn(applied, 'shirt', 'main', 'm')]).toEqual([2, 4])
 })
 
-test('what a manager reads is what is applied, with its worth where a session asks for it', () => {
+test('the comparison of a count shows the stock change that its approval applies', () => {
   const state = run(
     stockRoom(),
     session({ mode: 'partial' }),
@@ -112,7 +112,7 @@ test('what a manager reads is what is applied, with its worth where a session as
   expect(review?.comparison).toMatchObject([{ ...row, unitCost: 20_000, value: -40_000, costSource: 'reference' }])
 })
 
-test('a full count asks what becomes of goods that nobody found', () => {
+test('approving a full count needs a decision about uncounted goods', () => {
   const full = run(stockRoom(), session({ mode: 'full' }), counts('c', 0, beer(12), { sessionId: 'ses' }))
   expect(countUncounted(full, full.staffSessions[0]).map((row) => [row.itemId, row.variantId, row.expected])).toEqual([
     ['rice', null, 5],
@@ -126,7 +126,7 @@ test('a full count asks what becomes of goods that nobody found', () => {
   expect(findDocument(keep as State, 'c').review?.uncounted?.lines).toHaveLength(3)
 })
 
-test('the first count into a session ends its task, and each the one that it answers', () => {
+test('submitting a count completes the task of its session and its own task', () => {
   const task = staffCommand('mia', 'task.save', { id: 't', title: 'Count the bar' })
   const answers = (id: string, at: number, taskId: string) => counts(id, at, beer(1), { sessionId: 'ses', taskId })
   const state = run(stockRoom(), session(), task, answers('a', 1, 't'), answers('b', 2, 'ses'))
@@ -137,7 +137,7 @@ test('the first count into a session ends its task, and each the one that it ans
   ])
 })
 
-test('a recount is never done by who counted first, whatever their role', () => {
+test('staff can’t recount goods that they counted first', () => {
   const recount = { recount: true, excludeStaffId: 'mia' }
   const state = run(stockRoom(), session(recount))
   const [opened] = state.staffSessions
@@ -150,20 +150,20 @@ test('a recount is never done by who counted first, whatever their role', () => 
 })
 
 test.each<[string, object[], string]>([
-  ['a first counter of no recount', [session({ excludeStaffId: 'ana' })], 'RECOUNT_REQUIRED'],
+  ['a first count with an excluded staff member', [session({ excludeStaffId: 'ana' })], 'RECOUNT_REQUIRED'],
   [
-    'who counted first as who counts again',
+    'a recount assigned to the first counter',
     [session({ recount: true, excludeStaffId: 'ana', assigneeId: 'ana' })],
     'RECOUNT_OTHER_STAFF',
   ],
   ['an unknown category', [session({ scope: { categoryIds: ['x'] } })], 'UNKNOWN_SCOPE'],
   [
-    'a session by a cashier',
+    'a session opened by a cashier',
     [staffCommand('ana', 'staff.count.session', { storeId: 'main', title: 'x' })],
     'STAFF_MANAGER_REQUIRED',
   ],
   [
-    'what is outside the count',
+    'an item outside the scope of its session',
     [
       session({ scope: { categoryIds: ['bar'] } }),
       counts('c', 0, [{ itemId: 'rice', quantity: 1 }], { sessionId: 'ses' }),
@@ -171,25 +171,25 @@ test.each<[string, object[], string]>([
     'COUNT_OUT_OF_SCOPE',
   ],
   [
-    "a colleague's session",
+    'a session assigned to a colleague',
     [session({ assigneeId: 'ana' }), counts('c', 0, beer(1), { sessionId: 'ses' })],
     'TASK_OTHER_STAFF',
   ],
   [
-    'another shop',
+    'a session of another store',
     [session(), counts('c', 0, beer(1), { storeId: 'ubud', sessionId: 'ses' })],
     'COUNT_SESSION_UNAVAILABLE',
   ],
-  ['one thing twice', [counts('c', 0, [...beer(1), ...beer(2)])], 'DUPLICATE'],
-  ['goods without stock', [counts('c', 0, [{ itemId: 'lesson', quantity: 1 }])], 'STOCK_NOT_TRACKED'],
-  ['a size that is missing', [counts('c', 0, [{ itemId: 'shirt', quantity: 1 }])], 'INVALID_ID'],
+  ['the same item twice', [counts('c', 0, [...beer(1), ...beer(2)])], 'DUPLICATE'],
+  ['an item without tracked stock', [counts('c', 0, [{ itemId: 'lesson', quantity: 1 }])], 'STOCK_NOT_TRACKED'],
+  ['an item without its size', [counts('c', 0, [{ itemId: 'shirt', quantity: 1 }])], 'INVALID_ID'],
   [
-    'a clock that runs ahead',
+    'a time in the future',
     [counts('c', 0, [{ itemId: 'beer', quantity: 1, countedAt: minute(2) }])],
     'COUNT_TIME_IN_FUTURE',
   ],
   [
-    'less on the shelf than was sold since',
+    'approval if more was sold since than was counted',
     [counts('c', 0, beer(2)), sellItem('beer', 5, 5), approveDocument('c', 9)],
     'INSUFFICIENT_STOCK',
   ],
@@ -198,7 +198,7 @@ test.each<[string, object[], string]>([
     [counts('c', 0, beer(2)), approveDocument('c', 8), approveDocument('c', 9)],
     'STAFF_DOCUMENT_FINAL',
   ],
-])('refuses %s', (_what, records, code) => {
+])('a stock count refuses %s', (_what, records, code) => {
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
 })
 
@@ -216,7 +216,7 @@ test('crates and single bottles of one line add up', () => {
   expect(refusal(() => run(stockRoom(), counts('c', 0, wrong)))).toContain('INVALID_QUANTITY')
 })
 
-test('a correction made since the count counts, so that a count that sold out can be approved', () => {
+test('approving a count includes stock corrections made since', () => {
   const correction = staffCommand(
     'owner',
     'stock.adjust',

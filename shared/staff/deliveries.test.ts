@@ -33,7 +33,7 @@ const free = (lines: object[], overrides: object = {}) =>
   receives(lines, { source: 'free', origin: 'supplier', ...overrides })
 const orderOf = (state: State) => state.documents.find(({ id }) => id === 'po') as PurchaseOrder
 
-test('what staff counted blind becomes the receipt of its order, and the rest is expected again', () => {
+test('approving a delivery receives it for its purchase order, and expects the rest again', () => {
   const broken = { type: 'damaged', quantity: 2, note: 'Two bottles', photos: [photo('B')] }
   const average = { ...stockRoom().settings, costing: 'average' as const }
   const counted = run(
@@ -70,7 +70,7 @@ test('what staff counted blind becomes the receipt of its order, and the rest is
   expect(completed.staffExpectedDeliveries).toHaveLength(2)
 })
 
-test('goods without a size are received for an order that left it open', () => {
+test('a delivery by size completes a purchase order that names no sizes', () => {
   const items = stockRoom().items.map((item) => (item.id === 'shirt' ? { ...item, stockByStore: { main: 0 } } : item))
   const lines = ['s', 'm'].map((variantId) => ({ itemId: 'shirt', variantId, quantity: 3 }))
   const open = order({ lines: [{ itemId: 'shirt', quantity: 6, cost: 40_000 }] })
@@ -88,23 +88,31 @@ test('a rejected delivery is expected again, with its task', () => {
 
 test.each<[string, object[], string]>([
   [
-    'more than half as much again',
+    'more than 1.5 times the ordered quantity',
     [order(), announces(), receives(beer(48)), approveDocument('in', 9)],
     'RECEIPT_EXCEEDS_ORDER',
   ],
   ['a part of a crate', [order(), announces(), receives(beer(18)), approveDocument('in', 9)], 'INVALID_QUANTITY'],
-  ['what no crate holds', [order(), announces(), receives(beer(40)), approveDocument('in', 9)], 'UNIT_PRECISION'],
   [
-    'a delivery twice',
+    'a quantity that can’t be expressed in crates',
+    [order(), announces(), receives(beer(40)), approveDocument('in', 9)],
+    'UNIT_PRECISION',
+  ],
+  [
+    'a second report of the same delivery',
     [order(), announces(), receives(beer(12)), receives(beer(12), { id: 'b' })],
     'DELIVERY_UNAVAILABLE',
   ],
-  ['an order that nobody sent', [order({ status: 'draft' }), announces()], 'PURCHASE_NOT_ORDERED'],
-  ['lines beside those of the order', [order(), announces({ lines: beer(1) })], 'INVALID_LINE'],
+  [
+    'an announcement of an order that is still a draft',
+    [order({ status: 'draft' }), announces()],
+    'PURCHASE_NOT_ORDERED',
+  ],
+  ['an announcement with lines of its own beside its order', [order(), announces({ lines: beer(1) })], 'INVALID_LINE'],
   ['a delivery without a photo', [free(beer(1), { photos: [] })], 'PHOTO_REQUIRED'],
   ['damage without a photo', [free(beer(1), { anomalies: [{ type: 'damaged' }] })], 'PHOTO_REQUIRED'],
   ['an empty delivery', [free([])], 'EMPTY_DELIVERY'],
-  ['goods from nowhere', [free(beer(1), { origin: 'moon' })], 'INVALID_ENUM'],
-])('refuses %s', (_what, records, code) => {
+  ['an unknown origin', [free(beer(1), { origin: 'moon' })], 'INVALID_ENUM'],
+])('receiving goods refuses %s', (_what, records, code) => {
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
 })

@@ -17,7 +17,7 @@ const reportsBreakage = (overrides: object = {}) =>
     ...overrides,
   })
 
-test('a task ends once, with a report of who did it', () => {
+test('completing a task records who did it, and the task can’t be changed afterwards', () => {
   const state = run(stockRoom(), saves({ assigneeId: 'budi' }), saves({ dueDate: '2026-03-09' }), reports('budi'))
   expect(state.tasks).toMatchObject([
     { assignedTo: 'budi', dueDate: '2026-03-09', status: 'completed', completedBy: 'budi' },
@@ -30,7 +30,7 @@ test('a task ends once, with a report of who did it', () => {
   expect(refusal(() => run(state, saves()))).toContain('TASK_COMPLETED')
 })
 
-test('the proof of a loss is what the manager asks for', () => {
+test('a breakage report needs a photo and a reason as the store’s settings require', () => {
   const [breakage] = stockRoom().staffConfig.stockOpsTypes
   const strict = updatesRules({
     stockOpsTypes: [{ ...breakage, photo: 'disabled', reason: 'required' }],
@@ -46,22 +46,22 @@ test('the proof of a loss is what the manager asks for', () => {
 })
 
 test.each<[string, object[], string]>([
-  ["a colleague's task", [saves({ assigneeId: 'ana' }), reports('budi')], 'TASK_OTHER_STAFF'],
-  ['a task of another shop', [saves({ storeId: 'ubud' }), reports('budi')], 'TASK_STORE_MISMATCH'],
-  ['ticking off a count', [session, reports('budi', 'ses')], 'TASK_REQUIRES_SUBMISSION'],
-  ['a task that ends as it is written', [saves({ status: 'completed' })], 'INVALID_ENUM'],
-  ['a day that is none', [saves({ dueDate: '2026-3-9' })], 'INVALID_DATE'],
+  ['completing a colleague’s task', [saves({ assigneeId: 'ana' }), reports('budi')], 'TASK_OTHER_STAFF'],
+  ['completing a task of another store', [saves({ storeId: 'ubud' }), reports('budi')], 'TASK_STORE_MISMATCH'],
+  ['completing a count task without a count', [session, reports('budi', 'ses')], 'TASK_REQUIRES_SUBMISSION'],
+  ['a new task that is already completed', [saves({ status: 'completed' })], 'INVALID_ENUM'],
+  ['an invalid due date', [saves({ dueDate: '2026-3-9' })], 'INVALID_DATE'],
   ['breakage without a photo', [reportsBreakage({ photos: [] })], 'PHOTO_REQUIRED'],
-  ['a link for a photo', [reportsBreakage({ photos: [`https://x.test/${'a'.repeat(40)}`] })], 'INVALID_PHOTO'],
-  ['nothing lost', [reportsBreakage({ lines: [{ itemId: 'beer', quantity: 0 }] })], 'INVALID_QUANTITY'],
+  ['a link instead of a photo', [reportsBreakage({ photos: [`https://x.test/${'a'.repeat(40)}`] })], 'INVALID_PHOTO'],
+  ['breakage of 0 items', [reportsBreakage({ lines: [{ itemId: 'beer', quantity: 0 }] })], 'INVALID_QUANTITY'],
   [
-    'what a manager turned off',
+    'a breakage report after reports were switched off',
     [updatesRules({ stockOpsEnabled: false }), reportsBreakage()],
     'STAFF_FEATURE_DISABLED',
   ],
-  ['rules by a cashier', [staffCommand('ana', 'staff.config.update', { settings: {} })], 'STAFF_MANAGER_REQUIRED'],
-  ['no kind of loss at all', [updatesRules({ stockOpsTypes: [] })], 'INVALID_ARRAY'],
-  ['an unknown paper', [staffCommand('budi', 'staff.guess', {})], 'UNKNOWN_STAFF_COMMAND'],
-])('refuses %s', (_what, records, code) => {
+  ['settings by a cashier', [staffCommand('ana', 'staff.config.update', { settings: {} })], 'STAFF_MANAGER_REQUIRED'],
+  ['settings without any type of loss', [updatesRules({ stockOpsTypes: [] })], 'INVALID_ARRAY'],
+  ['an unknown command', [staffCommand('budi', 'staff.guess', {})], 'UNKNOWN_STAFF_COMMAND'],
+])('staff commands refuse %s', (_what, records, code) => {
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
 })

@@ -25,7 +25,7 @@ const receives = (quantity: number, overrides: object = {}) =>
   })
 const cancels = staffCommand('mia', 'staff.transfer.cancel', { id: 't' })
 
-test('twelve leave one shop, eleven arrive, and the missing one is seen', () => {
+test('receiving fewer goods than were sent records the difference of a transfer', () => {
   const average = { ...stockRoom().settings, costing: 'average' as const }
   const start = stockRoom({ settings: average, stockCosts: { beer: { main: { _: 25_000 } } } })
   const sent = run(start, asks(), approves(), shipsBeer(12))
@@ -41,13 +41,13 @@ test('twelve leave one shop, eleven arrive, and the missing one is seen', () => 
   expect(costOf(state, state.items[0]!, 'ubud').unitCost).toBe(25_000)
 })
 
-test('what was sent and cancelled is back, also where it is no longer counted', () => {
+test('cancelling a sent transfer returns its goods, also if their stock isn’t tracked any more', () => {
   const uncounted = staffCommand('owner', 'entity.upsert', { id: 'beer', trackStock: false })
   const state = run(stockRoom(), asks(), approves(), shipsBeer(5), { ...uncounted, entity: 'items' }, cancels)
   expect([stockIn(state, 'beer'), state.items[0]?.trackStock]).toEqual([12, false])
 })
 
-test('who runs the shop that is asked needs no approval to restock another', () => {
+test('a replenishment needs no approval if the manager of the sending store requests it', () => {
   const replenish = { origin: 'replenish', basis: '14 days' }
   const asked = (actor: string) => run(stockRoom(), asks(replenish, actor)).staffTransfers[0]
   expect(asked('mia')).toMatchObject({ status: 'approved', approvedBy: 'mia', basis: '14 days' })
@@ -57,7 +57,7 @@ test('who runs the shop that is asked needs no approval to restock another', () 
   expect(run(stockRoom(), free, asks()).staffTransfers[0]).toMatchObject({ status: 'approved', approvedBy: 'auto' })
 })
 
-test('a manager approves less than was asked', () => {
+test('a manager can approve less than was requested, but neither more nor nothing', () => {
   const approved = (quantity: number) => run(stockRoom(), asks(), approves({ lines: beer(quantity) }))
   expect(approved(8).staffTransfers[0]?.approvedLines[0]?.quantity).toBe(8)
   expect(refusal(() => approved(13))).toContain('APPROVAL_EXCEEDS_REQUEST')
@@ -68,15 +68,15 @@ const route = staffCommand('mia', 'staff.config.update', {
   settings: { transferRoutes: [{ requesterStoreId: 'ubud', sourceStoreId: 'depot' }] },
 })
 test.each<[string, object[], string]>([
-  ['a shop that asks itself', [asks({ sourceStoreId: 'ubud' })], 'SAME_STORE'],
-  ['a basis without a reason', [asks({ basis: 'x' })], 'INVALID_TRANSFER'],
-  ['what nobody approved', [asks(), shipsBeer(1)], 'TRANSFER_NOT_APPROVED'],
+  ['the receiving store as source', [asks({ sourceStoreId: 'ubud' })], 'SAME_STORE'],
+  ['a basis without a replenishment', [asks({ basis: 'x' })], 'INVALID_TRANSFER'],
+  ['a shipment without approval', [asks(), shipsBeer(1)], 'TRANSFER_NOT_APPROVED'],
   ['a second shipment', [asks(), approves(), shipsBeer(1), shipsBeer(1)], 'TRANSFER_NOT_APPROVED'],
-  ['goods that the shop does not have', [asks(), approves(), shipsBeer(13)], 'INSUFFICIENT_STOCK'],
-  ['an empty box', [asks(), approves(), shipsBeer(0)], 'EMPTY_SHIPMENT'],
-  ['a shipment from the wrong shop', [asks(), approves(), shipsBeer(1, { storeId: 'ubud' })], 'TRANSFER_OTHER_STORE'],
-  ['the end of what has arrived', [asks(), approves(), shipsBeer(1), receives(1), cancels], 'TRANSFER_FINAL'],
-  ['a shop that is not to be asked', [route, asks()], 'TRANSFER_ROUTE_DENIED'],
-])('refuses %s', (_what, records, code) => {
+  ['a shipment above the stock', [asks(), approves(), shipsBeer(13)], 'INSUFFICIENT_STOCK'],
+  ['an empty shipment', [asks(), approves(), shipsBeer(0)], 'EMPTY_SHIPMENT'],
+  ['a shipment from another store', [asks(), approves(), shipsBeer(1, { storeId: 'ubud' })], 'TRANSFER_OTHER_STORE'],
+  ['cancellation after it was received', [asks(), approves(), shipsBeer(1), receives(1), cancels], 'TRANSFER_FINAL'],
+  ['a source store that the routes don’t allow', [route, asks()], 'TRANSFER_ROUTE_DENIED'],
+])('a transfer refuses %s', (_what, records, code) => {
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
 })

@@ -195,7 +195,7 @@ it.each([
   [2, false],
   [3, true],
   [4, true],
-])('the stock equals the shelf once everything is told (seed %i, thieves: %s)', (seed, thieves) => {
+])('the stock equals the goods on the shelf after all reports are approved (seed %i, thieves: %s)', (seed, thieves) => {
   const draw = dice(seed)
   const start = stockRoom()
   const settings = { ...start.settings, costing: 'average' as const, allowNegativeStock: true }

@@ -17,20 +17,20 @@ test.each<[name: string, load: () => unknown, detail: string]>([
     'Command type registered twice: salon.book',
   ],
   [
-    'lets a cashier return money without a manager',
+    'lets a cashier return money without approval',
     () => defineCommands({ 'salon.refund': { ...row, needs: 'sale.refund', cashier: 'self' } } satisfies CommandTable),
     'salon.refund lets a cashier return money: `givesBack` tells how much, so that a manager approves it',
   ],
   [
-    'forgets the cashiers who hold its right',
+    'has no rule for cashiers who can have its permission',
     () => defineCommands({ 'salon.book': { ...row, needs: 'sale.complete' } }),
     'salon.book needs sale.complete, which a cashier may hold: `cashier` tells how they send it, or `needs` names a right of the office',
   ],
   [
-    'lets in a waiter who can’t hold its right',
+    'allows waiters, but needs a permission that they can’t have',
     () => defineCommands({ 'salon.book': { ...row, needs: 'catalog.write', waiter: 'self' } }),
     "salon.book names `waiter`, whose role can't hold catalog.write",
   ],
-])('a command that %s stops the load', (_name, load, detail) => {
+])('the command table refuses a command that %s', (_name, load, detail) => {
   expect(refusal(load)).toBe(detail)
 })

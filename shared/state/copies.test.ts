@@ -3,7 +3,7 @@ import { command, deepFreeze, run, shop } from '../testing/shop.ts'
 import { cloneState, HISTORY_COLLECTIONS } from './copies.ts'
 import type { State } from './model.ts'
 
-test('a copy shares the history and nothing else, in the order of the state', () => {
+test('cloneState copies all rows except the history, and keeps the order of keys', () => {
   expect(HISTORY_COLLECTIONS.join(' ')).toBe(
     'sales stockMovements audit ticketPayments paymentCorrections tips paymentProofs saleCustomers',
   )

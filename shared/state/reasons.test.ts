@@ -4,7 +4,7 @@ import { assertDiscountReason, parseReason, reasonsOf, stateReasons } from './re
 
 const state = shop()
 
-test('freezes what the operator saw, with or without a row of the list', () => {
+test('parseReason keeps the chosen or typed text, also if the reason is not listed', () => {
   const parse = (spec: unknown) => parseReason(state, spec, 'void', 'data.voidReason')
   expect(parse({ reasonId: 'void-old-9', reason: ' Old entry ', note: '' })).toEqual({
     reasonId: 'void-old-9',
@@ -33,7 +33,7 @@ test.each<[unknown, string]>([
   expect(refusal(() => parseReason(state, spec, 'void', 'r', { note: false }))).toContain(message)
 })
 
-test('offers the active reasons of a type, from the seeds when the shop has no list', () => {
+test('active reasons of a type are offered, from the defaults if the shop has no list', () => {
   const { reasons: _none, ...older } = shop()
   expect(stateReasons(older as typeof state)).toHaveLength(26)
   const reasons = stateReasons(state).map((row) => (row.key === 'ice' ? { ...row, active: false } : row))
@@ -57,6 +57,6 @@ test.each<[unknown, boolean, string]>([
   [{ ...percent, id: 'happy' }, false, 'passed'],
   [percent, true, 'passed'],
   [{ ...percent, comp: true, name: ' ' }, true, 'REASON_REQUIRED: d.name: a comp reason is required'],
-])('the discount %j, points %s: %s', (spec, points, message) => {
+])('checking the reason of the discount %j (points: %s): %s', (spec, points, message) => {
   expect(refusal(() => assertDiscountReason(spec, 'd', { points }))).toContain(message)
 })

@@ -16,7 +16,7 @@ import {
 const stocked = (price: number, main: number) => item('coffee', price, { trackStock: true, stockByStore: { main } })
 
 describe('a catalogue snapshot', () => {
-  it('holds what pricing reads, without stock, pictures and times', () => {
+  it('contains only fields that pricing needs, without stock and pictures', () => {
     const state = shop({
       items: [item('coffee', 1, { stockByStore: { main: 3 }, imageUrl: 'x', updatedAt: 'x', tags: ['hot'] })],
       priceLists: [],
@@ -52,12 +52,12 @@ describe('a catalogue snapshot', () => {
   it.each([
     [null, 'local:77074ba4554b1b934'],
     [buildCatalogSnapshot({} as State), 'local:737280da8c44f92888'],
-  ])('has a fingerprint of its text', (snapshot, expected) => {
+  ])('of %j has the version %s', (snapshot, expected) => {
     expect(localCatalogVersion(snapshot)).toBe(expected)
   })
 })
 
-describe('the pricing view', () => {
+describe('the pricing state', () => {
   const live = deepFreeze(
     shop({
       settings: { ...shop().settings, allowNegativeStock: true, loyaltyRate: 5 },
@@ -73,7 +73,7 @@ describe('the pricing view', () => {
     settings: { ...live.settings, allowNegativeStock: false, loyaltyRate: 1 },
   })
 
-  it('prices with the frozen catalogue on the stock of today', () => {
+  it('has the prices of the snapshot and the current stock', () => {
     const view = pricingState(live, snapshot)
     expect(view.items.map(({ id, price, stockByStore }) => [id, price, stockByStore])).toEqual([
       ['gone', 5, {}],
@@ -85,7 +85,7 @@ describe('the pricing view', () => {
     expect(view.settings).toMatchObject({ allowNegativeStock: true, loyaltyRate: 1 })
   })
 
-  it('is built once for a state and a snapshot', () => {
+  it('is built only once for each state and snapshot', () => {
     const view = pricingState(live, snapshot)
     expect(pricingState(live, snapshot)).toBe(view)
     expect(pricingState({ ...live }, snapshot)).not.toBe(view)
@@ -95,14 +95,14 @@ describe('the pricing view', () => {
     expect(copy.items[0]).not.toBe(view.items[0])
   })
 
-  it('gives a definition the stock of a row', () => {
+  it('takes the stock of an item from its current row', () => {
     const definition = item('coffee', 1, { stockByStore: { main: 9 }, stock: 9 })
     expect(carryStock(definition, item('coffee', 2, { stock: 3 }))).toEqual(item('coffee', 1, { stock: 3 }))
     expect(carryStock(definition)).toEqual(item('coffee', 1, { stockByStore: {} }))
   })
 })
 
-describe('a sale applied with the catalogue of its basket', () => {
+describe('applying a sale with the catalogue of its basket', () => {
   const sale = (itemId: string, amount: number): ClientCommand => {
     const data = { lines: [{ itemId, quantity: 1 }], payments: [{ methodId: 'cash', amount }] }
     return command('sale.complete', data, { grant: 'secret', catalogVersion: 'v1' })
@@ -111,7 +111,7 @@ describe('a sale applied with the catalogue of its basket', () => {
   const before = shop({ items: [stocked(25_000, 4), item('milk', 1, { trackStock: true, stockByStore: { main: 9 } })] })
   const snapshot = deepFreeze(buildCatalogSnapshot(before))
 
-  it('costs what the till showed, and leaves the live catalogue as it is', () => {
+  it('charges the prices that the till showed, and keeps the current catalogue', () => {
     const live = deepFreeze({ ...before, items: [stocked(30_000, 4)] })
     const next = applyWithCatalog(live, sale('coffee', 25_000), snapshot, apply)
     expect(next.sales[0]?.total).toBe(25_000)
@@ -122,14 +122,11 @@ describe('a sale applied with the catalogue of its basket', () => {
   })
 
   it.each<[string, Partial<Item>]>([
-    ['a store that sells it no more', { availability: { storeIds: ['annex'] } }],
+    ['a restriction to another store', { availability: { storeIds: ['annex'] } }],
     ['sizes', { variants: [{ id: 's', name: 'S', price: 1 }] }],
-    ['a fiscal class whose tax comes on top', { taxClass: 'food_beverage' }],
-    [
-      'guests who must choose',
-      { menu: { allocation: 'list', steps: [{ id: 's', name: 'S', min: 1, max: 1, choices: [] }] } },
-    ],
-  ])('knows nothing of %s since', (_what, since) => {
+    ['a tax class', { taxClass: 'food_beverage' }],
+    ['menu steps', { menu: { allocation: 'list', steps: [{ id: 's', name: 'S', min: 1, max: 1, choices: [] }] } }],
+  ])('ignores %s that the item got meanwhile', (_what, since) => {
     const taxes: State['taxes'] = [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1', taxClass: 'food_beverage' }]
     const frozen = deepFreeze(buildCatalogSnapshot({ ...before, taxes }))
     const live = deepFreeze({ ...before, taxes, items: [{ ...stocked(25_000, 4), ...since }] })
@@ -139,7 +136,7 @@ describe('a sale applied with the catalogue of its basket', () => {
   it.each<[string, Partial<Item>]>([
     ['size', { variants: [{ id: 's', name: 'S', price: 1 }], stockByStore: { main: { s: 5 } } }],
     ['ingredient', { components: [{ itemId: 'milk', quantity: 1 }], stockByStore: { main: 0 } }],
-  ])('leaves stock alone that is counted by %s since', (_what, since) => {
+  ])('doesn’t change the stock of an item that is now counted by %s', (_what, since) => {
     const live = deepFreeze({
       ...before,
       items: before.items.map((row) => (row.id === 'coffee' ? { ...row, ...since } : row)),
@@ -148,7 +145,7 @@ describe('a sale applied with the catalogue of its basket', () => {
     expect([next.sales[0]?.total, next.items]).toEqual([25_000, live.items])
   })
 
-  it('brings a size removed meanwhile back, switched off, for its stock to be put right', () => {
+  it('restores a deleted size as inactive, with its stock', () => {
     const sizes = ['s', 'l'].map((id) => ({ id, name: id, price: 1 }))
     const settings = { ...before.settings, allowNegativeStock: true }
     const hat = item('hat', 1, { trackStock: true, variants: sizes, stockByStore: { main: { l: 2 } } })
@@ -169,13 +166,13 @@ describe('a sale applied with the catalogue of its basket', () => {
     })
   })
 
-  it('brings an item deleted meanwhile back, switched off', () => {
+  it('restores a deleted item as inactive', () => {
     const live = deepFreeze({ ...before, items: [], settings: { ...before.settings, allowNegativeStock: true } })
     const next = applyWithCatalog(live, sale('coffee', 25_000), snapshot, apply)
     expect(next.items).toMatchObject([{ id: 'coffee', active: false, stockByStore: { main: -1 } }])
   })
 
-  it('is refused with a code when its lines are missing or malformed', () => {
+  it('refuses malformed lines, and items that are missing in the catalogue', () => {
     const complete = (data: object) => () =>
       applyWithCatalog(before, command('sale.complete', { ...data }), snapshot, apply)
     expect(complete({ lines: [{ itemId: 'new' }] })).toThrow(
@@ -188,7 +185,7 @@ describe('a sale applied with the catalogue of its basket', () => {
     expect(refusal(complete({ lines: 'x' }))).toBe('INVALID_TYPE: data.lines must be an array')
   })
 
-  it('loses the keys that only clients know, as every command does', () => {
+  it('removes grant and catalogVersion from the command', () => {
     const seen: unknown[] = []
     const note = (state: State, record: unknown) => {
       seen.push(record)

@@ -6,7 +6,7 @@ const allow = command('training.configure', { storeId: 'main', enabled: true })
 const start = (id: string) => command('training.start', { id, storeId: 'main' })
 const stop = (id: string, more = {}) => command('training.stop', { id, ...more })
 
-test('a session is recorded with what was practised, also when its end arrives late', () => {
+test('a training session is recorded with its counts, also if its end arrives late', () => {
   const first = run(shop(), allow, command('training.configure', { storeId: 'main', printKitchen: true }), start('t1'))
   expect(first.trainingStores?.main).toMatchObject({ enabled: true, printKitchen: true })
   const second = run(first, start('t2'))
@@ -23,7 +23,7 @@ test('a session is recorded with what was practised, also when its end arrives l
   expect(refusal(() => run(shop(), start('t1')))).toMatch('TRAINING_DISABLED')
 })
 
-test('practice starts with an empty till on the real menu, and its counts are its own', () => {
+test('training starts without sales on a copy of the shop, and counts only its own sales', () => {
   const sold = command('sale.complete', {
     id: 's1',
     lines: [{ itemId: 'coffee', quantity: 1 }],
@@ -52,7 +52,7 @@ test('practice starts with an empty till on the real menu, and its counts are it
   expect(real.sales).toHaveLength(1)
 })
 
-test('nothing practised is charged, printed or changes the shop', () => {
+test('training blocks real payments, settings and printing, except for allowed kitchen slips', () => {
   const real = shop()
   const card = { ...real.paymentMethods[0], id: 'edc', provider: 'terminal' } as (typeof real.paymentMethods)[number]
   const sandboxOf = (printKitchen: boolean) =>

@@ -5,7 +5,7 @@ import { assertCardAdmissible, cardCodeFor, cardRef, maskCards, newCardCode, res
 
 const CODE = '0123456789ABCDEF'
 
-test('a code is drawn from 80 bits, and every side knows its fingerprint', () => {
+test('a new gift card code has 80 random bits, and its fingerprint never changes', () => {
   expect(newCardCode(Uint8Array.from([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11]))).toBe('041061050R3GG28A')
   expect(newCardCode(new Uint8Array(10).fill(255))).toBe('Z'.repeat(16))
   expect(refusal(() => newCardCode(new Uint8Array(9)))).toContain('INVALID_CODE')
@@ -16,7 +16,7 @@ test('a code is drawn from 80 bits, and every side knows its fingerprint', () =>
   }
 })
 
-test('a card is found by its code, one from before fingerprints too, whose code alone may still travel in clear', () => {
+test('gift cards are found by code, but commands may contain only the code of older cards', () => {
   const old = command('prepaid.issue', {
     code: 'OLDCARD1',
     amount: 1_000,
@@ -40,7 +40,7 @@ test('a card is found by its code, one from before fingerprints too, whose code 
   }
 })
 
-test('what is shown or exported tells the end of a card', () => {
+test('maskCards leaves only the last four characters of gift card codes', () => {
   const record = { code: CODE, codes: [GIFT], note: `moved from card:${CODE}`, account: `card:${GIFT}`, amount: 5 }
   expect(maskCards(record)).toEqual({
     code: '****CDEF',

@@ -27,7 +27,7 @@ function charge(payment: object = {}, data: object = {}, approver?: string) {
 const charged = (state: State) => (state.sales.at(-1) as SaleRow).payments[0]
 
 describe('charging the account of a customer', () => {
-  it('adds up to what they owe, and freezes terms and limits only where there are any', () => {
+  it('increases its balance, and stores payment terms only if the customer has any', () => {
     const plain = run(withCustomer(), charge(), charge())
     expect(accountBalance(plain, 'budi')).toBe(50_000)
     expect(charged(plain)).toEqual({ methodId: 'tab', name: 'Tab', type: 'account', amount: 25_000 })
@@ -43,7 +43,7 @@ describe('charging the account of a customer', () => {
     expect(charged(terms)).toMatchObject({ accountName: 'Budi', dueAt: '2026-04-01T04:00:00.000Z' })
   })
 
-  it('holds to a credit limit that the till could see', () => {
+  it('above the credit limit needs a manager, unless the till was offline', () => {
     const open = withCustomer({ creditLimit: 40_000, limitPolicy: 'block' })
     const lia = { id: 'lia', name: 'Lia', role: 'cashier', storeRoles: { main: 'manager' } }
     const start = run({ ...open, staff: [...open.staff, lia] }, charge())
@@ -64,14 +64,14 @@ describe('charging the account of a customer', () => {
   })
 
   it.each([
-    ['no customer', {}, { customerId: null }, 'ACCOUNT_CUSTOMER_REQUIRED'],
-    ['the account of somebody else', { accountId: 'cust:ana' }, {}, 'INVALID_PAYMENT'],
-    ['an account that does not exist', { accountId: 'folio-1' }, {}, 'UNKNOWN_ACCOUNT'],
+    ['a sale without a customer', {}, { customerId: null }, 'ACCOUNT_CUSTOMER_REQUIRED'],
+    ['the account of another customer', { accountId: 'cust:ana' }, {}, 'INVALID_PAYMENT'],
+    ['an unknown account', { accountId: 'folio-1' }, {}, 'UNKNOWN_ACCOUNT'],
   ])('refuses %s', (_name, payment, data, code) => {
     expect(refusal(() => run(withCustomer(), charge(payment, data)))).toContain(code)
   })
 
-  it('counts the debt of a receipt once when its payment is put right', () => {
+  it('counts a debt once after the payment of its receipt is corrected', () => {
     const repay = (saleId: string, ...payments: object[]) =>
       command('sale.repay', { saleId, payments, reason: 'Wrong button' })
     const tabOf = (amount: number) => ({ methodId: 'tab', amount })
@@ -82,7 +82,7 @@ describe('charging the account of a customer', () => {
     expect(accountBalance(run(half, repay('s2', tabOf(25_000))), 'budi')).toBe(50_000)
   })
 
-  it('gives back no more than the sale charged to the account it named', () => {
+  it('limits a refund to the amount that the sale charged', () => {
     const state = run(withCustomer(), charge({ accountId: 'cust:budi' }))
     const sale = state.sales[0] as SaleRow
     const row = (amount: number): PaymentRow => ({ methodId: 'tab', name: 'Tab', type: 'account', amount })

@@ -26,7 +26,7 @@ const start = shop({
 const sale = (id: string, lines: object[], amount: number, accountId: string) =>
   ({ id, number: `A-${id}`, lines, payments: [{ methodId: 'room', amount, accountId }] }) as object
 
-test('who pays a part of a receipt reads what all of it came to', () => {
+test('a statement shows the total of a receipt that was charged only in part', () => {
   const split = sale('9', [{ itemId: 'wine', variantId: 'bottle', quantity: 5 }], 35, 'villa')
   const payments = [{ methodId: 'cash', amount: 15 }, ...(split as { payments: object[] }).payments]
   const state = run(
@@ -38,7 +38,7 @@ test('who pays a part of a receipt reads what all of it came to', () => {
   expect([line && lineDetail(line, words, money), line?.amount]).toEqual(['5× Wine · Bottle · partOf Rp 50', 35])
 })
 
-test('an agency reads for each line what it pays, and for which guest', () => {
+test('the statement of an agency names the guest and the items of each charge', () => {
   const state = run(
     start,
     command('account.open', { id: 'agency', kind: 'agent', label: 'Bali Tours' }, day(1)),
@@ -100,7 +100,7 @@ test('an agency reads for each line what it pays, and for which guest', () => {
   ])
 })
 
-test('money for an order that somebody else had handed over names its customer', () => {
+test('customerNameIn finds the customer of an order by ticketId', () => {
   const state = shop({ engagements: [{ id: 'o1', customerName: 'Made' }] } as never)
   expect(customerNameIn(state, { ticketId: 'o1' })).toBe('Made')
 })

@@ -47,8 +47,8 @@ const SARI = 'cust:sari'
 const remaining = (state: State, account = SARI) =>
   accountDuesOf(state, account).rows.map((row) => [row.saleId, row.remaining])
 
-describe('what accounts owe', () => {
-  it('follows from receipts, as they read now, and from what was settled, moved, written off and carried', () => {
+describe('the debt of an account', () => {
+  it('is the sum of receipts, corrections, settlements, transfers, write-offs and carried balances', () => {
     const half = [tab(60, { accountId: 'room' }), tab(40), { type: 'deposit', amount: 30, overdraft: 20 }]
     const state = books({
       sales: [
@@ -87,7 +87,7 @@ describe('what accounts owe', () => {
   const named = [{ saleId: 'b', amount: 100 }]
   test.each<[what: string, more: object, rows: unknown[], credit: number]>([
     [
-      'the oldest are paid first',
+      'is settled from the oldest receipt on',
       { valueReceipts: [settled('p', 150, day(3))] },
       [
         ['a', 0],
@@ -96,7 +96,7 @@ describe('what accounts owe', () => {
       0,
     ],
     [
-      'after those that a payment names',
+      'is settled first for the receipts that a payment names',
       { valueReceipts: [settled('p', 150, day(3), { allocations: named })] },
       [
         ['a', 50],
@@ -105,7 +105,7 @@ describe('what accounts owe', () => {
       0,
     ],
     [
-      'what is paid beyond them is credit',
+      'becomes a credit if more is paid',
       { valueReceipts: [settled('p', 230, day(3))] },
       [
         ['a', 0],
@@ -114,7 +114,7 @@ describe('what accounts owe', () => {
       30,
     ],
     [
-      'what a payment named and was given back since pays the others',
+      'is reduced by a payment whose own receipt was refunded',
       {
         sales: [...two, refund('r', 'b', day(4), [tab(100)])],
         valueReceipts: [settled('p', 100, day(3), { allocations: named })],
@@ -126,7 +126,7 @@ describe('what accounts owe', () => {
       0,
     ],
     [
-      'what was paid of older receipts that a till lacks is paid before all it holds',
+      'is settled first for older receipts that the till lacks',
       {
         valueReceipts: [settled('p', 150, day(3))],
         history: { from: day(2), accountCarry: { sari: 150 } },
@@ -141,7 +141,7 @@ describe('what accounts owe', () => {
       0,
     ],
     [
-      'a balance that is carried away pays its receipt first',
+      'is reduced on the receipt whose amount was transferred',
       { valueEntries: [entry('t:1', SARI, -100, { saleId: 'b' })] },
       [
         ['a', 100],
@@ -155,7 +155,7 @@ describe('what accounts owe', () => {
     expect(accountDuesOf(state, SARI).credit).toBe(credit)
   })
 
-  it('tells how late they are, from the first day on which a charge falls due', () => {
+  it('is overdue from the earliest due date of each receipt', () => {
     const due = [tab(60, { dueAt: day(20) }), tab(40, { dueAt: day(10) })]
     const state = books({ sales: [receipt('a', day(1), due), receipt('b', day(9), [tab(5)])] })
     expect(accountDuesOf(state, SARI, day(12)).rows.map((row) => row.overdueDays)).toEqual([2, 3])
@@ -165,7 +165,7 @@ describe('what accounts owe', () => {
   })
 })
 
-test('a till that lacks older receipts tells of them before the payments that came for them', () => {
+test('a statement lists the carried balance before payments of older receipts', () => {
   const state = books({
     sales: [receipt('new', day(9), [tab(100)])],
     valueReceipts: [settled('p', 50, day(3))],
@@ -174,7 +174,7 @@ test('a till that lacks older receipts tells of them before the payments that ca
   expect(accountStatement(state, SARI).lines.map(({ balance }) => balance)).toEqual([80, 30, 130])
 })
 
-test('a till receives the accounts of its shop, closed ones while they owe, and third parties only by name', () => {
+test('a till receives the accounts of its store, and closed ones only if they still owe', () => {
   const account = (id: string, more: object = {}) => ({
     id,
     kind: 'folio',

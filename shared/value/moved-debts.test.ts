@@ -27,22 +27,32 @@ const owes = (state: State) => ['villa', 'agency', 'firm'].map((id) => receivabl
 const refund = { saleId: 'dinner', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
 
 test.each<[who: string, records: object[], owed: number[], inMoney: number]>([
-  ['the guest, who stays', [], [25_000, 0, 0], 0],
-  ['an agency that took over the room', [leaves('agency')], [0, 25_000, 0], 0],
-  ['a firm that pays for the agency', [leaves('agency'), moves('agency', 'firm')], [0, 0, 25_000], 0],
+  ['the guest who was charged', [], [25_000, 0, 0], 0],
+  ['the agency that took over the account', [leaves('agency')], [0, 25_000, 0], 0],
+  ['the firm that took over the debt from the agency', [leaves('agency'), moves('agency', 'firm')], [0, 0, 25_000], 0],
   // A refund reduces the guest's own half first.
-  ['both halves of a bill', [moves('villa', 'agency', { amount: 25_000 })], [0, 25_000, 0], 0],
-  ['an agency, while the guest had more', [moves('villa', 'agency'), coffees('bar', 1)], [25_000, 25_000, 0], 0],
-  ['an agency that paid a part', [leaves('agency'), pays('agency', 40_000)], [-15_000, 0, 0], 15_000],
-  ['nobody, once it was paid', [leaves('agency'), pays('agency', 50_000)], [-25_000, 0, 0], 25_000],
-  ['the guest, who has the bill again', [moves('villa', 'agency'), moves('agency', 'villa')], [25_000, 0, 0], 0],
-])('a dish that is given back comes off the bill of %s', (_who, records, owed, inMoney) => {
+  [
+    'the guest first if the agency took over only half',
+    [moves('villa', 'agency', { amount: 25_000 })],
+    [0, 25_000, 0],
+    0,
+  ],
+  [
+    'the agency that took it over, not later charges of the guest',
+    [moves('villa', 'agency'), coffees('bar', 1)],
+    [25_000, 25_000, 0],
+    0,
+  ],
+  ['the agency up to its unpaid part', [leaves('agency'), pays('agency', 40_000)], [-15_000, 0, 0], 15_000],
+  ['nobody if the agency has paid', [leaves('agency'), pays('agency', 50_000)], [-25_000, 0, 0], 25_000],
+  ['the guest if the debt was moved back', [moves('villa', 'agency'), moves('agency', 'villa')], [25_000, 0, 0], 0],
+])('refunding a dish reduces the debt of %s', (_who, records, owed, inMoney) => {
   const state = run(villa, ...records)
   expect(amountToPayOut(state, 'villa', 'dinner', 25_000)).toBe(inMoney)
   expect(owes(run(state, command('sale.refund', refund)))).toEqual(owed)
 })
 
-test('what an agency had paid before it passed the bill on goes back once the firm owes nothing', () => {
+test('a refund is paid out only as far as it exceeds the debt that was passed on', () => {
   const state = run(
     villa,
     leaves('agency'),
@@ -54,7 +64,7 @@ test('what an agency had paid before it passed the bill on goes back once the fi
   expect(amountToPayOut(state, 'villa', 'dinner', 25_000)).toBe(10_000)
 })
 
-test('the rest of a dinner comes off the same bill, and its statement says what for', () => {
+test('a second refund reduces the same debt, and the statement shows its reason', () => {
   const again = () => command('sale.refund', refund)
   const state = run(villa, leaves('agency'), moves('agency', 'firm'), again(), again())
   expect(owes(state)).toEqual([0, 0, 0])

@@ -15,7 +15,7 @@ const piece = (id: string, type: string, amount: number, payments: object[], shi
   accountId: 'room',
 })
 
-test('money taken and given outside the sales counts in the drawer of its shift, a copied settlement once', () => {
+test('deposits and settlements count in the drawer of their shift, and a copied settlement once', () => {
   const settlement = { ...piece('s', 'SETTLEMENT', 150, [{ ...cash(150), tendered: 200 }]), customerId: 'budi' }
   const state = {
     ...shop({ shifts: [openShift('one'), openShift('two')] }),

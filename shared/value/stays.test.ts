@@ -7,7 +7,7 @@ const noon = (day: number) => `2026-03-${String(day).padStart(2, '0')}T04:00:00.
 const room = (id: string, from: number, to: number, more = {}) =>
   command('account.open', { id, kind: 'folio', label: 'Villa 1', from: noon(from), to: noon(to), ...more })
 
-test('guests of one room are told apart by name, and by their days where they come again', () => {
+test('accounts of one room are named after their guest, with dates if a guest comes again', () => {
   // One guest may stand twice among the customers.
   const customers = [...['Anna', 'Bo'].map((name) => ({ id: name, name })), { id: 'again', name: 'Anna' }]
   const state = run(
@@ -26,7 +26,7 @@ test('guests of one room are told apart by name, and by their days where they co
   ])
 })
 
-test('what a guest had falls due on the day they leave, also when that changes', () => {
+test('charges of a stay are due on the day of departure, also after it changes', () => {
   const methods = [{ id: 'room', name: 'Room', type: 'account', active: true }]
   const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa', dueAt: noon(5) }]
   const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments }
@@ -50,7 +50,7 @@ test('what a guest had falls due on the day they leave, also when that changes',
   ])
 })
 
-test('a guest who gets two weeks to pay isn’t late with what they had before', () => {
+test('longer payment terms also apply to earlier charges of a stay', () => {
   const methods = [{ id: 'room', name: 'Room', type: 'account', active: true }]
   const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa', dueAt: noon(5) }]
   const state = run(

@@ -10,7 +10,7 @@ import { readPull } from './exchange.ts'
 const pullFromOwnServer = (state: object) => readPull({ state, shop: 'warung', etag: 'warung.1' }).state
 const pullFromThirdParty = (state: object) => readPull({ state, shop: 'warung', etag: '1' }).state
 
-test('a till finds empty what a shop from before some lists were kept does not tell', () => {
+test('a till adds defaults for lists that an older server doesn’t send', () => {
   const { promotions, modifierGroups, voids, audit, kitchenOrders, receiptRequests, staffConfig, ...older } = shop()
   expect(pullFromOwnServer(older)).toEqual(shop())
 })
@@ -23,24 +23,24 @@ const pb1 = { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' as const }
 // Otherwise such a server refuses the sale after the guests have paid.
 test.each<[string, Partial<State>, own: string, thirdParty: string]>([
   [
-    'a dish that was switched off since it was ordered',
+    'an ordered dish that was switched off',
     { items: [item('coffee', 25_000, { active: false })], tickets: [table] },
     'passed: 25000',
     'ITEM_INACTIVE: data.lines[0]: item "coffee" is inactive',
   ],
   [
-    'the fee of an order that was split',
+    'a split ticket with a fee',
     { orderTypes: withFee, tickets: [{ ...table, feeWith: 't2' }] },
     'passed: 25000',
     'passed: 28000',
   ],
   [
-    'a ticked restaurant tax on exempt goods',
+    'exempt goods with a restaurant tax',
     { items: [item('coffee', 25_000, { taxIds: ['pb1'], taxClass: 'exempt' })], taxes: [pb1] },
     'passed: 25000',
     'passed: 27500',
   ],
-])('a till charges what its server does: %s', (_case, overrides, own, thirdParty) => {
+])('a till computes the same price as its server for %s', (_case, overrides, own, thirdParty) => {
   const state = shop(overrides)
   const priceAt = (pulled: State | null) => {
     const { tickets = [], orderTypes } = pulled ?? {}
@@ -50,7 +50,7 @@ test.each<[string, Partial<State>, own: string, thirdParty: string]>([
   expect([pullFromOwnServer(state), pullFromThirdParty(state)].map(priceAt)).toEqual([own, thirdParty])
 })
 
-test('a table still has its price where a dish on it can’t be paid any more', () => {
+test('the total of a table includes a dish that was switched off, also with a third-party server', () => {
   const state = pullFromThirdParty(shop({ items: [item('coffee', 25_000, { active: false })], tickets: [table] }))
   // Without it, no refused payment of the table could be sent again.
   expect(state && [openTotal(state, table, 'main', NOON), ticketDue(state, 't1')?.due]).toEqual([25_000, 25_000])

@@ -62,11 +62,11 @@ const february = (): State =>
     ],
   })
 
-describe('the monthly return', () => {
+describe('the monthly tax return', () => {
   const recapOf = (state: State, month: string, closures: readonly Closure[] = [JANUARY]) =>
     fiscalRecap(state, { storeId: 'main', month, closures })
 
-  it('declares the month with what came late for the one before', () => {
+  it('includes sales that arrived late for a closed month', () => {
     const recap = recapOf(february(), '2025-02')
     expect(recap.classes).toMatchObject([
       { taxClass: 'food_beverage', documents: 2, net: 100_000, service: 5_000, base: 105_000, pbjt: 10_500 },
@@ -97,7 +97,7 @@ describe('the monthly return', () => {
     expect(recapOf(state, '2025-02', closed).saleIds).not.toContain('A2')
   })
 
-  it('gives back what a closed month declared, and forgets what an open one never did', () => {
+  it('subtracts a voided sale only if a closed month declared it', () => {
     const sales = [receipt('S', day(1, 20), [{ net: 10_000, tax: 1_000 }])]
     const state = shop({
       sales: [...sales, refund('V', day(2, 3), 'S', [{ net: 10_000, tax: 1_000 }], { void: true })],
@@ -109,7 +109,7 @@ describe('the monthly return', () => {
     expect(undeclared).toMatchObject({ saleIds: ['S', 'V'], voids: { count: 1 }, declared: { pbjt: 0 } })
   })
 
-  it('says what the receipts say, to the rupiah, however its months are cut', () => {
+  it('adds up to the totals of all receipts over several months', () => {
     const state = busyMonth(3, 10)
     const recaps = ['main', 'annex'].flatMap((storeId) =>
       ['2026-02', '2026-03'].map((month) => fiscalRecap(state, { storeId, month })),
@@ -126,7 +126,7 @@ describe('the monthly return', () => {
     ]).toEqual([signed('total'), signed('tax'), signed('serviceCharge')])
   })
 
-  it('goes by the calendar of the shop, and by how each sale was priced', () => {
+  it('uses the time zone of the shop, and the tax base with which each sale was priced', () => {
     const sold = [{ net: 100_000, service: 5_000, tax: 10_000 }]
     const sales = [
       receipt('N', HALF_PAST_MIDNIGHT, sold, { serviceInTaxBase: false }),
@@ -141,8 +141,8 @@ describe('the monthly return', () => {
   })
 })
 
-describe('the VAT of a month', () => {
-  it('adds up by rate, with refunds apart', () => {
+describe('the monthly VAT report', () => {
+  it('adds up sales by rate, and lists refunds separately', () => {
     const sold = [
       { net: 100_000, tax: 12_000, rate: 12 },
       { net: 50_000, tax: 6_000, rate: 12 },
@@ -163,8 +163,8 @@ describe('the VAT of a month', () => {
   })
 })
 
-describe('files and missing numbers', () => {
-  it('lists a sale beside its void, without names for the tax office', () => {
+describe('fiscal exports', () => {
+  it('list a sale and its void, without staff names if redacted', () => {
     const scope = { storeId: 'main', from: '2025-02-15', to: '2025-02-15' }
     const rows = runToEnd(transactionSteps(february(), { ...scope, redact: true }))
     expect(rows).toMatchObject([
@@ -177,14 +177,14 @@ describe('files and missing numbers', () => {
     )
   })
 
-  it('covers a leap year, and not a day more', () => {
+  it('cover at most one year', () => {
     expect(fiscalPeriod({ month: '2024-02' })).toEqual({ from: '2024-02-01', to: '2024-02-29' })
     expect(fiscalPeriod({ from: '2024-01-01', to: '2024-12-31' }).to).toBe('2024-12-31')
     expect(refusal(() => fiscalPeriod({ from: '2024-01-01', to: '2025-01-01' }))).toContain('FISCAL_EXPORT_RANGE')
     expect(refusal(() => fiscalPeriod({ from: '2025-02-29', to: '2025-03-01' }))).toContain('INVALID_FILTER')
   })
 
-  it('asks for each number that no till and no refusal explains', () => {
+  it('report missing receipt numbers that no refused sale explains', () => {
     const numbered = (number: string, storeId = 'main') => receipt(number, day(1, 5), [], { number, storeId })
     // T1-6 was sold where the till stood before, and T1-12 where it stands now.
     const elsewhere = ['T1-6', 'T1-12'].map((number) => numbered(number, 'beach'))

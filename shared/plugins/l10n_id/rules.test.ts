@@ -19,14 +19,14 @@ const restaurant = (config: object = {}, enabled = true): State => {
 }
 const priced = (state: State) => computeBasket(state, { lines: [{ itemId: 'soup', quantity: 1 }] })
 
-describe('prices', () => {
-  it('are those of before until the owner chooses otherwise', () => {
+describe('prices with the plugin l10n_id', () => {
+  it('stay the same until the owner excludes service from the tax base', () => {
     expect(priced(restaurant())).toEqual(priced(restaurant({}, false)))
     const outside = priced(restaurant({ serviceInBase: 'no' }))
     expect(outside).toMatchObject({ serviceCharge: 5_000, tax: 10_000, total: 115_000, serviceInTaxBase: false })
   })
 
-  it('explain the choice by an example', () => {
+  it('are shown for both tax bases in an example', () => {
     expect(baseExample(restaurant(), 'main')).toMatchObject({
       yes: { service: 5_000, tax: 10_500, total: 115_500 },
       no: { service: 5_000, tax: 10_000, total: 115_000 },
@@ -40,7 +40,7 @@ describe('prices', () => {
     expect(baseExample(shop(), 'main')).toBeNull()
   })
 
-  it('never lose a regional tax to an order type', () => {
+  it('can’t omit a regional tax because of the order type', () => {
     const state = restaurant()
     const { lines } = priced(state)
     const untaxed = lines.map((line) => ({ ...line, taxDetails: [] }))
@@ -51,14 +51,14 @@ describe('prices', () => {
   })
 })
 
-describe('receipts', () => {
+describe('receipts with the plugin l10n_id', () => {
   const sectionsOf = (state: State, sale: object) =>
     documentSections(state, 'receipt', { type: 'SALE', storeId: 'main', lines: [], ...sale } as unknown as ReceiptRow)
       .map(({ kind, ...row }) => ('lines' in row ? [kind, ...(row.lines as string[])] : [kind]))
       .filter(([kind]) => kind?.startsWith('l10n_id.'))
   const vat = (included: boolean) => ({ taxDetails: [{ taxId: 'ppn', rate: 11, included, amount: 1_100 }] })
 
-  it('say what stamp they need, and their VAT', () => {
+  it('show the required stamp duty and the VAT', () => {
     const stamp = ['l10n_id.meterai', 'Bea meterai diperlukan (e-meterai Rp 10.000)']
     expect(sectionsOf(restaurant(), { total: 5_000_000 })).toEqual([])
     expect(sectionsOf(restaurant(), { total: 5_000_001 })).toEqual([stamp])
@@ -69,15 +69,15 @@ describe('receipts', () => {
   })
 })
 
-describe('regional scales', () => {
-  it('are in force from their first day', () => {
+describe('regional tax scales', () => {
+  it('apply from their effective day on', () => {
     expect(scaleOn('gianyar', '2023-12-31')).toBeNull()
     expect(scaleOn('gianyar', '2024-1-1')).toBeNull()
     expect(scaleOn('constructor', '2025-01-01')).toBeNull()
     expect(scaleOn('gianyar', '2024-01-01')).toMatchObject({ threshold: 5_000_000, next: null })
   })
 
-  it('propose taxes, of which only the certain ones are written unasked', () => {
+  it('propose taxes, and create uncertain ones only if they are chosen', () => {
     const proposed = (regency: string, state: State = shop({ taxes: [] })) =>
       scaleProposal(state, { regency, day: '2026-01-01', storeId: 'main' })
     const ids = (regency: string, classes?: string[]) =>
@@ -94,7 +94,7 @@ describe('regional scales', () => {
     expect(proposed('denpasar', applied)?.rows[0]?.action).toBe('same')
   })
 
-  it('stop the load where a table would exempt somebody', () => {
+  it('are refused with exemptions, unknown keys or unordered days', () => {
     const version = { from: '2024-01-01', rates: {}, threshold: { value: null, confirm: true } }
     const table = (more: object, ...later: object[]) => {
       const first = { ...version, serviceInBase: { value: true, confirm: false }, ...more }
@@ -105,7 +105,7 @@ describe('regional scales', () => {
     expect(refusal(() => assertScales(table({}, version)))).toContain('increasing effective days')
   })
 
-  it('tell the owner of the month that reaches the threshold', () => {
+  it('add a notice to the digest when the monthly turnover reaches the threshold', () => {
     const told = (turnover: number, day = '2026-03-02', thresholdAlert = true) => {
       const state = restaurant({ regency: 'gianyar', thresholdAlert })
       return thresholdSection(state, { storeId: 'main', day, turnover, lang: 'en' })

@@ -128,7 +128,7 @@ function evening(seed: number, minutes: readonly number[], sentCounters: boolean
 
 const MINUTES = Array.from({ length: 60 }, (_minute, at) => at)
 
-test('whatever changes its route, each dish is cooked once', () => {
+test('each dish is cooked once while stations, routes and tables change', () => {
   for (let seed = 1; seed <= 40; seed++) {
     for (const sentCounters of [false, true]) {
       const { cooked, ordered } = evening(seed, MINUTES, sentCounters)
@@ -137,7 +137,7 @@ test('whatever changes its route, each dish is cooked once', () => {
   }
 })
 
-test('what is on paper may be on the stove: it stays when its station is switched off', () => {
+test('switching off a station moves only dishes that were neither printed nor begun', () => {
   const printed = command('production.printed', { orderId: 'one:bar', ok: true, transport: 'tcp' })
   const off = command('entity.upsert', { id: 'bar', active: false }, { entity: 'stations' })
   const order = (itemId: string, minute = 0) => {

@@ -215,7 +215,7 @@ function evening(seed: number, minutes: readonly number[], sentCounters: boolean
 const SEEDS = Array.from({ length: 60 }, (_seed, at) => at + 1)
 const MINUTES = Array.from({ length: 90 }, (_minute, at) => at)
 
-test.each(SEEDS)('evening %i leaves each station with exactly what was paid and what the tables hold', (seed) => {
+test.each(SEEDS)('kitchen slips match paid dishes and open tickets after a busy evening (seed %i)', (seed) => {
   for (const sentCounters of [true, false]) {
     const state = evening(seed, MINUTES, sentCounters)
     expect(quantitiesOf(state.kitchenOrders)).toEqual(expectedQuantities(state))

@@ -32,7 +32,7 @@ const slipTexts = ({ kitchenOrders }: State, from = 0) =>
     return [slip.stationId, slip.kind, ...slip.lines.map((line) => `${line.quantity} ${line.name}`)].join(' ')
   })
 
-test('one send tells each station its own dishes, and the pass all of them', () => {
+test('sending a ticket gives each station its own dishes, and the pass all of them', () => {
   const state = run(
     kitchen(),
     save(['soup', 2], ['tea', 1], ['bread', 3]),
@@ -46,7 +46,7 @@ test('one send tells each station its own dishes, and the pass all of them', () 
   expect(refusal(() => run(kitchen(), save(['bread', 1]), send()))).toContain('KITCHEN_NOTHING_TO_SEND')
 })
 
-test('a dish that the pass takes off its list is still made: nobody tells its guests otherwise', () => {
+test('cancelling a dish at the pass doesn’t report it as not made', () => {
   const state = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
   const pass = state.kitchenOrders.at(-1)
   const without = run(state, command('kitchen.cancel', { id: pass?.id, keys: [pass?.lines[0]?.key] }))
@@ -54,7 +54,7 @@ test('a dish that the pass takes off its list is still made: nobody tells its gu
   expect(dishesNotMade(without, 'main', NOON)).toEqual([])
 })
 
-test.each(['all', 'changes'])('a dish that was taken off is struck out once on the pass, too: %s', (mode) => {
+test.each(['all', 'changes'])('a removed dish is struck out once on the slip of the pass (mode: %s)', (mode) => {
   const { kitchenOrders } = run(
     kitchen(),
     save(['soup', 2], ['tea', 1]),
@@ -67,7 +67,7 @@ test.each(['all', 'changes'])('a dish that was taken off is struck out once on t
   expect(pass?.lines.map(off.quantityOf)).toEqual([1, 0])
 })
 
-test('dishes that wait are sent to the kitchen once they are released, and others aren’t sent again', () => {
+test('held dishes are sent when they are released, and others aren’t sent again', () => {
   const waiting = run(kitchen(), save(['soup', 2], ['tea', 1]), send({ hold: ['soup'] }))
   expect(slipTexts(waiting)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
   const released = run(waiting, command('production.release', { ticketId: 't1' }))
@@ -77,7 +77,7 @@ test('dishes that wait are sent to the kitchen once they are released, and other
   )
 })
 
-test('an order changed on a phone without its network keeps the course that waits, and the allergies, set meanwhile', () => {
+test('a late change from an offline phone keeps held dishes and allergies that were set meanwhile', () => {
   const later = { at: '2026-03-02T04:05:00.000Z' }
   const waits = { ...send({ hold: ['soup'], allergy: { allergens: ['peanuts'] } }), ...later }
   const changed = save(['soup', 2], ['tea', 2])
@@ -95,12 +95,12 @@ const apart = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['tea'] 
 const join = command('ticket.merge', { ids: ['t2', 't1'], targetId: 't2' })
 const stop = send({ hold: ['tea'] })
 test.each([
-  ['others ordered more', [add], ['2 soup', '1 tea'], ['3 tea']],
-  ['some guests pay apart', [apart], ['2 soup', '1 tea'], []],
-  ['the guests have something else', [instead], [], ['3 tea']],
-  ['their table joined another', [other, join], ['2 soup', '1 tea'], []],
-  ['another till let some wait', [stop], ['1 tea'], []],
-])('what a till sent without its network is at work, and nothing else, though %s', (_name, meanwhile, late, next) => {
+  ['another till added dishes', [add], ['2 soup', '1 tea'], ['3 tea']],
+  ['the ticket was split', [apart], ['2 soup', '1 tea'], []],
+  ['another till replaced all dishes', [instead], [], ['3 tea']],
+  ['the ticket was merged into another', [other, join], ['2 soup', '1 tea'], []],
+  ['another till held a dish', [stop], ['1 tea'], []],
+])('an offline till sends only dishes that are still due, after %s', (_name, meanwhile, late, next) => {
   const known = ['soup', 'tea'].map((id) => ({ id, quantity: id === 'soup' ? 2 : 1 }))
   const asked = ({ kitchenOrders }: State, from: State) =>
     kitchenOrders
@@ -118,7 +118,7 @@ test.each([
   expect(new Set(all.kitchenOrders.map(({ id }) => id)).size).toBe(all.kitchenOrders.length)
 })
 
-test('dishes sent from a table that only their till had joined go out of the table where they are', () => {
+test('dishes of tables that only an offline till had merged are sent from their own ticket', () => {
   const meanwhile = command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } })
   const apart = command('ticket.save', { id: 't2', name: 'T2', lines: lines(['tea', 1]) })
   const late = resend({ changedFrom: { lines: [{ id: 'tea', quantity: 1 }], joined: ['t2'] } })
@@ -128,7 +128,7 @@ test('dishes sent from a table that only their till had joined go out of the tab
   ])
 })
 
-test('a dish switched off since it was sent keeps no other dish from its station', () => {
+test('an item that was switched off doesn’t block sending other dishes', () => {
   const off = command('entity.upsert', { id: 'soup', active: false }, { entity: 'items' })
   const add = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })
   const state = run(kitchen(), save(['soup', 2]), send(), off, add('tea'), resend())
@@ -145,7 +145,7 @@ test('a dish switched off since it was sent keeps no other dish from its station
   expect(refusal(() => run(kitchen(), save(['soup', 1]), off, late('soup')))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 })
 
-test('a voided sale stops what of its dishes is not ready, also at a table whose other guests go on eating', () => {
+test('voiding the sale of a split ticket cancels only its dishes that are not ready', () => {
   const served = (id: string) => command('kitchen.status', { id, status: 'ready' })
   const split = command('ticket.split', {
     id: 't1',
@@ -173,7 +173,7 @@ test('a voided sale stops what of its dishes is not ready, also at a table whose
   expect(refusal(() => run(voided, resend()))).toContain('KITCHEN_NO_CHANGES')
 })
 
-test('after a payment or a deletion only what was voided is cancelled, with its reason', () => {
+test('sending changes cancels removed dishes with their reason, but sends no added ones', () => {
   const sent = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
   const fewer = run(sent, save(['soup', 1], ['tea', 2]), resend({ mode: 'changes' }))
   expect(slipTexts(fewer, 3)).toEqual(['kitchen cancel -1 soup'])
@@ -187,7 +187,7 @@ test('after a payment or a deletion only what was voided is cancelled, with its 
   expect(slipTexts(gone, 3)).toEqual(['kitchen cancel -2 soup', 'bar cancel -1 tea'])
 })
 
-test('a void is told once, also by a phone whose clock, or network, is behind that of the last slip', () => {
+test('a removed dish is cancelled once, also by a phone whose clock is behind', () => {
   const later = { at: '2026-03-02T04:05:00.000Z' }
   const sent = run(kitchen(), save(['soup', 3]), { ...send(), ...later })
   const changes = { ...resend({ mode: 'changes' }), at: '2026-03-02T04:00:01.000Z' }
@@ -200,7 +200,7 @@ test('a void is told once, also by a phone whose clock, or network, is behind th
   expect(refusal(() => run(fewer, hot, resend({ mode: 'changes' })))).toContain('KITCHEN_NO_CHANGES')
 })
 
-test('the options of a voided dish are all cancelled, where another station prepares them', () => {
+test('voiding a dish cancels all its options at the station that prepares them', () => {
   const modifierGroups = ['side', 'sauce'].map((id) => {
     return { id, name: id, min: 0, max: 1, stationIds: ['bar'], options: [{ id: `${id}-1`, name: id, price: 0 }] }
   })
@@ -224,7 +224,7 @@ test('the options of a voided dish are all cancelled, where another station prep
   expect(slipTexts(paid, 3)).toEqual(['kitchen cancel -1 steak', 'bar cancel -1 steak -1 steak'])
 })
 
-test('a dish that is taken off the bill is cancelled, and what was paid is not', () => {
+test('paying a ticket without one of its dishes cancels only this dish', () => {
   const sent = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
   const bill = {
     id: 's1',
@@ -237,28 +237,36 @@ test('a dish that is taken off the bill is cancelled, and what was paid is not',
   expect(slipTexts(run(paid, resend({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
 })
 
-test.each([true, false])('a dish that changed tickets is neither made again nor cancelled (counters: %s)', (on) => {
-  const split = command('ticket.split', { id: 't1', newId: 't2', name: 'T2', lines: [{ lineId: 'soup', quantity: 1 }] })
-  const state = run(kitchen({ sentCounters: on }), save(['soup', 4]), send(), split)
-  expect(refusal(() => run(state, resend()))).toContain('KITCHEN_NO_CHANGES')
-  const moved = run(state, resend({ ticketId: 't2' }))
-  expect(slipTexts(moved, 2)).toEqual(['kitchen move'])
-  expect(moved.kitchenOrders.at(-1)).toMatchObject({ movedFrom: 't1', previousTicketName: 'T1' })
-  const grown = run(moved, save(['soup', 4]), resend())
-  expect(slipTexts(grown, 3)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
+test.each([true, false])(
+  'splitting or merging tickets neither repeats nor cancels sent dishes (counters: %s)',
+  (on) => {
+    const split = command('ticket.split', {
+      id: 't1',
+      newId: 't2',
+      name: 'T2',
+      lines: [{ lineId: 'soup', quantity: 1 }],
+    })
+    const state = run(kitchen({ sentCounters: on }), save(['soup', 4]), send(), split)
+    expect(refusal(() => run(state, resend()))).toContain('KITCHEN_NO_CHANGES')
+    const moved = run(state, resend({ ticketId: 't2' }))
+    expect(slipTexts(moved, 2)).toEqual(['kitchen move'])
+    expect(moved.kitchenOrders.at(-1)).toMatchObject({ movedFrom: 't1', previousTicketName: 'T1' })
+    const grown = run(moved, save(['soup', 4]), resend())
+    expect(slipTexts(grown, 3)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
 
-  // Taken off before anybody told the stations of the merge.
-  const merged = run(moved, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' }), save(['soup', 3]))
-  expect(merged.voids).toMatchObject([{ lines: [{ name: 'soup', quantity: 1 }] }])
-  expect(slipTexts(run(merged, resend({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
-  const gone = run(merged, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }))
-  expect(slipTexts(run(gone, resend({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -4 soup'])
-})
+    // Taken off before anybody told the stations of the merge.
+    const merged = run(moved, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' }), save(['soup', 3]))
+    expect(merged.voids).toMatchObject([{ lines: [{ name: 'soup', quantity: 1 }] }])
+    expect(slipTexts(run(merged, resend({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
+    const gone = run(merged, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }))
+    expect(slipTexts(run(gone, resend({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -4 soup'])
+  },
+)
 
 test.each([
   ['ready', 'pass expo 1 tea'],
   ['to_make', 'pass expo 1 soup 1 tea'],
-])('an order that is %s when it is picked up asks of the stations: %s', (status, asked) => {
+])('picking up an order with the status %s sends: %s', (status, asked) => {
   const state = run(
     kitchen({}, { customers: [{ id: 'rina', name: 'Rina', active: true }] as State['customers'] }),
     command('settings.update', { orders: { enabled: true } }),
@@ -282,7 +290,7 @@ test.each([
   expect(slipTexts(state).at(-1)).toBe(asked)
 })
 
-test('a sale at the counter goes out once; words, reprints and failed prints are written on slips', () => {
+test('a counter sale is sent to the kitchen once, and slips record prints and reprints', () => {
   const payments = [{ methodId: 'cash', amount: 60_000 }]
   const sale = command('sale.complete', { id: 's1', lines: lines(['soup', 2]), payments })
   const toKitchen = () => command('production.send', { saleId: 's1' })
@@ -307,7 +315,7 @@ test('a sale at the counter goes out once; words, reprints and failed prints are
   })
 })
 
-test('what no station was told of is known, and goes out with the sale of its table, without what was made', () => {
+test('dishes that were never sent are listed, and are sent after the ticket is paid', () => {
   const sent = run(kitchen(), save(['soup', 1], ['tea', 1], ['bread', 1]), send())
   const added = run(sent, save(['soup', 3], ['tea', 1], ['bread', 2]))
   const unsent = (state: State) => state.tickets.map((ticket) => unsentDishes(state, ticket).map(({ name }) => name))
@@ -323,7 +331,7 @@ test('what no station was told of is known, and goes out with the sale of its ta
   expect(refusal(() => run(nothing, command('production.send', { saleId: 's1' })))).toContain('KITCHEN_NOTHING_TO_SEND')
 })
 
-test('of a dish with too few portions left, only those that lack ran out', () => {
+test('only the missing portions of a dish are listed as unavailable', () => {
   const portions = command('availability.portions', { storeId: 'main', itemId: 'soup', count: 2 })
   const state = run(kitchen(), portions, save(['soup', 3], ['tea', 1]))
   const due = state.tickets.flatMap((ticket) => unsentDishes(state, ticket))
@@ -334,8 +342,8 @@ test('of a dish with too few portions left, only those that lack ran out', () =>
 
 test.each([
   ['an allergy', { production: { allergens: ['milk'] } }],
-  ['the table of guests who are known by name', { restaurant: { tableId: 'a5' } }],
-])('stations are told of %s, unless the server would refuse that at each save', (_case, ext) => {
+  ['the table of a named ticket', { restaurant: { tableId: 'a5' } }],
+])('stations are told of %s, except with a third-party server', (_case, ext) => {
   const table = { id: 'a5', name: 'Table 5', zoneId: 'room', storeId: 'main', capacity: 4, sortOrder: 0, active: true }
   const sent = run(kitchen({}, { restaurantTables: [table] }), save(['soup', 1]), send())
   const state = { ...sent, tickets: sent.tickets.map((ticket) => ({ ...ticket, ext })) }

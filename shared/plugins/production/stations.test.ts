@@ -16,11 +16,11 @@ test.each<[change: object, detail: string]>([
   [{ replaces: 'bar', zoneIds: zones, kind: 'expo' }, 'STATION_REPLACES_INVALID: data.replaces: the pass does not'],
   [{ replaces: 'bar', zoneIds: zones, target: 'printer', printer: tcp }, 'passed'],
   [{ printer: { type: 'bluetooth' } }, 'passed'],
-])('a station with %j: %s', (change, detail) => {
+])('saving a station with %j: %s', (change, detail) => {
   expect(refusal(() => savedRow(shop(), 'stations', { id: 'grill', name: 'Grill', ...change }))).toContain(detail)
 })
 
-test('a route names stations that exist, each once', () => {
+test('the stations of an item must exist, and duplicates are removed', () => {
   const route = (stationIds: unknown) => () =>
     savedRow(shop(), 'items', { id: 'tea', ext: { production: { stationIds } } })?.ext
   expect(route(['bar', 'kitchen', 'bar'])()).toEqual({ production: { stationIds: ['bar', 'kitchen'] } })
@@ -29,7 +29,7 @@ test('a route names stations that exist, each once', () => {
   expect(refusal(route(Array(9).fill('bar')))).toContain('INVALID_ARRAY')
 })
 
-test('a station that something is routed to stays', () => {
+test('a station can’t be deleted while items, categories, options or stations use it', () => {
   const removeBar = command('entity.delete', { id: 'bar' }, { entity: 'stations' })
   const settings = { plugins: { production: { enabled: true } } } as unknown as State['settings']
   const routed = { production: { stationIds: ['bar'] } }

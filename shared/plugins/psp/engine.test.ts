@@ -18,7 +18,7 @@ test.each<[change: object, detail: string]>([
   [{ ext: { psp: { account: 'x'.repeat(41) } } }, 'INVALID_STRING: data.ext.psp.account'],
   [{}, 'passed'],
   [{ provider: null, type: 'card', ext: null }, 'passed'],
-])('a method changed by %j: %s', (change, detail) => {
+])('saving a payment method with %j: %s', (change, detail) => {
   expect(refusal(() => savedRow(shop({ settings: on }), 'paymentMethods', { ...doku, ...change }))).toContain(detail)
 })
 
@@ -30,7 +30,7 @@ const pay = (amount: number, more = {}) =>
   })
 const villa = { id: 'villa', name: 'Villa', price: 0, variablePrice: true, active: true, trackStock: false }
 
-test('one QRIS payment stays within the national ceiling, where the plugin is on', () => {
+test('a QRIS payment above the national limit is refused if the plugin is on', () => {
   const state = { ...withDoku(), items: [villa] } as unknown as State
   expect(refusal(() => run(state, pay(10_000_000)))).toContain('passed')
   expect(refusal(() => run(state, pay(10_000_001)))).toBe(
@@ -40,7 +40,7 @@ test('one QRIS payment stays within the national ceiling, where the plugin is on
   expect(refusal(() => run(off, pay(10_000_001)))).toContain('passed')
 })
 
-test('a close expects what the provider confirmed in that shift', () => {
+test('closing a shift expects the payments that the provider confirmed in it', () => {
   const opened = run(
     { ...withDoku(), items: [villa] } as unknown as State,
     command('shift.open', { id: 'one', startingCash: 0 }),

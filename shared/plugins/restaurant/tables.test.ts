@@ -23,7 +23,7 @@ const saveTicket = (id: string, tableId: string, covers: number, overrides: obje
   })
 const request = { actor: 'owner', at: '2026-03-02T05:00:00.000Z' }
 
-test('the floor shows who sits where, tables counted as people count them', () => {
+test('the floor plan sorts tables by number, and shows the guests of each', () => {
   const state = run(shopWithTables(), saveTicket('a', 'T2', 2), saveTicket('b', 'T2', 1))
   const [room] = floorPlan(state)
   expect(room?.tables.map(({ table: { name }, covers, occupied }) => [name, covers, occupied])).toEqual([
@@ -38,21 +38,21 @@ test('the floor shows who sits where, tables counted as people count them', () =
   expect(refusal(() => run(state, table({ id: 'new', name: 'T9', zoneId: 'roof' })))).toContain('ZONE_UNKNOWN')
 })
 
-test('guests stay on the floor, also where a till seated them that had not heard that their zone is closed', () => {
+test('occupied tables stay on the floor plan after their zone was switched off', () => {
   const closed = run(shopWithTables(), zone({ id: 'room', active: false }))
   expect(floorPlan(closed)).toEqual([])
   const seated = run(closed, saveTicket('a', 'T2', 2))
   expect(floorPlan(seated).map(({ tables }) => tables.map(({ table: { name } }) => name))).toEqual([['T2']])
 })
 
-test('the kitchen reads the table also where an order bears its guest’s name', () => {
+test('a kitchen slip names the table, also if the ticket has a guest’s name', () => {
   const send = (ticketId: string) => command('kitchen.send', { ticketId })
   const named = saveTicket('b', 'T1', 2, { name: 'Rina' })
   const state = run(shopWithTables(), saveTicket('a', 'T10', 2, { name: 'T10 · 2' }), named, send('a'), send('b'))
   expect(state.kitchenOrders.map(({ ticketName }) => ticketName)).toEqual(['T10 · 2', 'T1 · Rina'])
 })
 
-test('guests change tables, beside others only when that is wanted', () => {
+test('moving guests to an occupied table needs a confirmation', () => {
   const state = run(shopWithTables(), saveTicket('a', 'T1', 2), saveTicket('b', 'T2', 2))
   const move = (more: object = {}) => command('restaurant.table.move', { id: 'a', toTableId: 'T2', ...more })
   expect(refusal(() => run(state, move()))).toContain('TABLE_OCCUPIED: T2 already has')
@@ -65,7 +65,7 @@ test('guests change tables, beside others only when that is wanted', () => {
   expect(moved.tickets[0]).toMatchObject({ name: 'T2', ext: { restaurant: { tableId: 'T2', covers: 2 } }, revision: 2 })
 })
 
-test('tables that join share one bill, their notes, and what each of their guests must not eat', () => {
+test('merging tables joins their bills, notes, guests and allergies', () => {
   const allergy = (allergens: string[]) => ({ restaurant: { tableId: 'T1', covers: 60 }, production: { allergens } })
   const state = run(
     shopWithTables(),
@@ -91,7 +91,7 @@ test('tables that join share one bill, their notes, and what each of their guest
   expect(tablePreview(typed, { id: 'c', targetId: 'b', ...request }).refusal).toBe('TICKET_MISMATCH')
 })
 
-test('whoever moves guests reads the sum of their bill, though a happy hour has ended since', () => {
+test('the preview of a table move keeps the billed total after a happy hour ended', () => {
   const happy = { id: 'happy', name: 'Happy', type: 'price', value: 10_000, itemIds: ['coffee'], endTime: '12:50' }
   const state = run(
     shopWithTables(),
@@ -102,7 +102,7 @@ test('whoever moves guests reads the sum of their bill, though a happy hour has 
   expect(tablePreview(state, { id: 'a', toTableId: 'T2', ...request }).after).toEqual({ total: 10_000 })
 })
 
-test('guests who ask for two bills are counted once', () => {
+test('splitting a ticket doesn’t count the guests of its table twice', () => {
   const lines = [{ lineId: 'a', quantity: 1 }]
   const split = command('ticket.split', { id: 'a', newId: 'b', lines })
   const state = run(

@@ -32,7 +32,7 @@ const saleRow = (id: string, day: string, lines: object[], overrides: object = {
 const shopWithSales = (sales: ReceiptRow[], ...rules: object[]): State => run({ ...shop(), sales }, ...rules)
 const marchCommissions = (state: State) => computeCommissions(state, 'main', '2026-03-01', '2026-03-31')
 
-test('a rate grows slice by slice, or for everything at once', () => {
+test('a higher commission rate applies above its tier, or to the whole amount if retroactive', () => {
   const rates = { type: 'percent', value: 5, tiers: [{ from: 1_000_000, value: 7 }] } as const
   const earned = (tierMode: 'progressive' | 'retroactive') =>
     [1_500_000, 1_000_000, 800_000, -200_000].map((base) =>
@@ -43,7 +43,7 @@ test('a rate grows slice by slice, or for everything at once', () => {
   expect(ruleCommission({ type: 'fixed', value: 1_000, tiers: [], tierMode: 'progressive' }, 0, 1.5)).toBe(1_500)
 })
 
-test('a sale earns under the closest rule of its own day, its return too', () => {
+test('a sale and its refund use the most specific commission rule on the day of the sale', () => {
   const refund = { id: 'r', type: 'REFUND', originalSaleId: 'a', staffId: 'owner' }
   const sales = [
     saleRow('a', DAY, [line('coffee', 100_000), line('tea', 50_000, { id: 2 })]),
@@ -70,11 +70,11 @@ test('a sale earns under the closest rule of its own day, its return too', () =>
   expect(marchCommissions(ended).total).toBe(20_500)
 })
 
-test('two sides that read the same facts agree on their fingerprint', () => {
+test('commissions of the same data keep their fingerprint', () => {
   expect(computeCommissions(shop(), 'main', '2025-01-01', '2025-01-31').fingerprint).toBe('4212241e1f05a64a')
 })
 
-test('rules that make no sense are refused', () => {
+test('invalid commission rules are refused', () => {
   const refused: Array<[object, string]> = [
     [{ name: '  ' }, 'data.name is empty'],
     [{ value: 100.5 }, 'above 100 %'],
@@ -108,7 +108,7 @@ const validate = (state: State, data: object = {}) =>
     ...data,
   })
 
-test('a statement keeps what was shown: paid once, or taken back', () => {
+test('a validated commission statement is final, and only an unpaid one can be voided', () => {
   const before = shopWithSales([saleRow('a', DAY, [line('coffee', 100_000)])], rule({ id: 'all' }))
   const adjustments = [{ staffId: 'owner', amount: -2_000, reason: 'Advance' }]
   const state = run(before, validate(before, { adjustments }))

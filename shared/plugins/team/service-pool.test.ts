@@ -49,7 +49,7 @@ const isBalanced = ({ base, late, carriedIn, retentions, shared, carriedOut }: R
   base.collected + late.reduce((sum, row) => sum + row.amount, 0) + carriedIn ===
   retentions.reduce((sum, row) => sum + row.amount, 0) + shared + carriedOut
 
-test('what was collected is shared by hours, and what rounding leaves goes to the next pool', () => {
+test('service charge is shared by hours worked, and the rounding rest goes to the next pool', () => {
   const state = shopWithTeam(
     [saleRow('a', 2, 100_000)],
     [timeEntry('ana', 2), timeEntry('budi', 2), timeEntry('citra', 2)],
@@ -85,7 +85,7 @@ test('what was collected is shared by hours, and what rounding leaves goes to th
   expect(refusal(() => run(voided, voidPool('p1')))).toContain('TEAM_POOL_VOIDED')
 })
 
-test('service on an account waits until somebody pays it, wherever the amount was moved to', () => {
+test('service charge on an account is shared only after its debt is paid, also if the debt was moved', () => {
   const payments = [{ methodId: 'account', type: 'account', amount: 500_000, accountId: 'room' }]
   const account = (id: string) => ({ id, kind: 'folio', label: id, status: 'open', storeId: 'main', createdAt: day(1) })
   const sales = [saleRow('a', 2, 100_000, { total: 1_000_000, payments })]
@@ -105,7 +105,7 @@ test('service on an account waits until somebody pays it, wherever the amount wa
   expect(late(paid)).toEqual([30_000])
 })
 
-test('the hotel way shares one half by head; it can be tried, not validated', () => {
+test('the hotel preset shares half of the service pool equally, and can only be previewed', () => {
   const days = Array.from({ length: 10 }, (_, index) => index + 1)
   const state = shopWithTeam(
     [saleRow('a', 2, 1_000_000)],
@@ -124,7 +124,7 @@ test('the hotel way shares one half by head; it can be tried, not validated', ()
   expect(refusal(() => validate(state, 'p', { ...input, breakage: 60, training: 40 }))).toContain('whole pot')
 })
 
-test('people are left out, added and weighed by hand; who is still in has no minutes yet', () => {
+test('participants of a service pool can be excluded, added and weighted by hand', () => {
   const state = shopWithTeam([saleRow('a', 2, 99_999)], [timeEntry('ana', 2), timeEntry('budi', 2, 0)])
   const participants = [
     { staffId: 'citra', hours: 8, points: 2 },
@@ -149,7 +149,7 @@ test('people are left out, added and weighed by hand; who is still in has no min
   expect(refusal(() => computeServicePool(state, { ...HALF, rounding: 7 }))).toContain('INVALID_ENUM')
 })
 
-test('a validation holds what was shown, after every pool before it', () => {
+test('a service pool is refused if its data changed or a later period is already validated', () => {
   const state = shopWithTeam(
     [saleRow('a', 2, 100_000), saleRow('b', 17, 100_000)],
     [timeEntry('ana', 2), timeEntry('ana', 17)],
@@ -163,7 +163,7 @@ test('a validation holds what was shown, after every pool before it', () => {
   expect(refusal(() => validate(later, 'p3', { ...NEXT, from: '2026-03-31' }))).toContain('TEAM_POOL_OVERLAP')
 })
 
-test('tips go out with the wages, unless the pool took them', () => {
+test('the payroll file lists tips for each staff member, unless the pool shares them', () => {
   const payments = [{ methodId: 'cash', type: 'cash', amount: 1_000_000, tip: 30_000 }]
   const tipped = saleRow('a', 2, 100_000, { payments, tip: 30_000, tipStaff: [{ staffId: 'budi', amount: 30_000 }] })
   const state = shopWithTeam([tipped], [timeEntry('ana', 2)])

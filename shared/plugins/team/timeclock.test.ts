@@ -11,7 +11,7 @@ const correct = (data: object, time = at('12:00'), actor = 'owner') =>
 const entries = (state: State) => state.timeEntries ?? []
 const shopWithEntry = () => run(shop(), punch('in', '00:00', { id: 'e' }), punch('out', '08:00'))
 
-test('a member works, pauses and leaves, each punch after the last one', () => {
+test('clocking in, breaks and clocking out are accepted only in a valid order', () => {
   const atWork = run(shop(), punch('in', '00:00', { id: 'e' }), punch('breakStart', '03:00'))
   expect(clockStatus(atWork, 'ana')).toBe('break')
   const left = run(atWork, punch('out', '08:00'))
@@ -35,7 +35,7 @@ test('a member works, pauses and leaves, each punch after the last one', () => {
   for (const [state, sent, code] of refused) expect(refusal(() => run(state, sent))).toContain(code)
 })
 
-test('a store may ask for a selfie', () => {
+test('clocking in needs a selfie if the store requires one', () => {
   const config = (selfie: string) => command('staff.clock.config', { selfie: { main: selfie } })
   const photo = `data:image/jpeg;base64,${'A'.repeat(40)}`
   const strict = run(shop(), config('required'))
@@ -48,7 +48,7 @@ test('a store may ask for a selfie', () => {
   expect(entries(run(odd, punch('in', '00:00')))).toHaveLength(1)
 })
 
-test('who forgot to clock out types when they left, and it stays written that nobody punched it', () => {
+test('a forgotten clock-out can be typed later, and is recorded as a correction', () => {
   const friday = run(shop(), punch('in', '00:00', { id: 'e' }))
   const next = at('00:00', '2026-03-03')
   const open = openEntryOf(friday, 'ana')
@@ -66,7 +66,7 @@ test('who forgot to clock out types when they left, and it stays written that no
   expect(refusal(() => run(friday, punch('out', next, { clockOut: at('08:30') })))).toContain('INVALID_TYPE')
 })
 
-test('a manager puts an entry right, and how it was stays written', () => {
+test('a manager can correct a time entry, which keeps its earlier values', () => {
   const state = run(
     shopWithEntry(),
     correct({ entryId: 'e', clockOut: at('09:00'), breaks: [{ start: at('04:00'), end: at('04:30') }] }),
@@ -113,7 +113,7 @@ test('a manager puts an entry right, and how it was stays written', () => {
   expect(refusal(() => run(state, correct({ entryId: 'e' }, undefined, 'ana')))).toContain('TIMECLOCK_MANAGER_REQUIRED')
 })
 
-test('planned starts are set member by member', () => {
+test('changing the planned start of one staff member keeps the others', () => {
   const config = (data: object) => command('staff.clock.config', { ...data })
   const state = run(
     shop(),
@@ -127,7 +127,7 @@ test('planned starts are set member by member', () => {
   expect(refusal(() => run(state, config({ lateGraceMinutes: 241 })))).toContain('INVALID_NUMBER')
 })
 
-test('nobody punches where the plugin is off', () => {
+test('commands of the time clock are refused if the team plugin is off', () => {
   const off = run(shop(), command('plugins.disable', { id: 'team' }))
   expect(refusal(() => run(off, punch('nap', '09:00')))).toContain('PLUGIN_DISABLED')
 })

@@ -32,7 +32,7 @@ const pause = (start: string, end: string) => ({
 })
 const graceConfig = { selfie: {}, plannedStart: { ana: '08:00' }, lateGraceMinutes: 5 }
 
-test('an entry belongs to the day and week in which it began', () => {
+test('a time entry counts on the day and in the week in which it began', () => {
   const timeEntries = [
     entry('a', '2026-03-01T23:30:00', '2026-03-02T06:00:00'),
     entry('b', '2026-03-02T08:20:00', '2026-03-02T16:30:00', {
@@ -69,12 +69,12 @@ test('an entry belongs to the day and week in which it began', () => {
   expect(toHours(125)).toBe(2.08)
 })
 
-test('who comes within the grace is not late; beyond it the minutes count from the planned start', () => {
+test('lateness counts from the planned start, but only beyond the grace period', () => {
   const late = (time: string) => lateMinutes({ timeclockConfig: graceConfig }, entry('a', `2026-03-02T${time}`, null))
   expect([late('07:50:00'), late('08:05:59'), late('08:06:00')]).toEqual([0, 0, 6])
 })
 
-test('a shift lists who was at work while its drawer was open', () => {
+test('a shift lists staff who were clocked in while it was open', () => {
   const timeEntries = [
     entry('left', '2026-03-02T07:00:00', '2026-03-02T08:00:00'),
     entry('there', '2026-03-02T07:30:00', null),
@@ -84,13 +84,13 @@ test('a shift lists who was at work while its drawer was open', () => {
   expect(clockedDuringShift({ ...shop(), timeEntries }, shift).map(({ entryId }) => entryId)).toEqual(['there'])
 })
 
-test('a wall time is read only as a field writes it', () => {
+test('fromWitaInput accepts only valid dates in the format of an input field', () => {
   expect(fromWitaInput('2026-03-02T08:30')).toBe('2026-03-02T00:30:00.000Z')
   expect([fromWitaInput('2026-03-02T08:30:00'), fromWitaInput('2026-02-31T08:30')]).toEqual([null, null])
   expect([weekStartOf('2026-03-02'), weekStartOf('2026-03-08')]).toEqual(['2026-03-02', '2026-03-02'])
 })
 
-test('the labour estimate counts paid hours inside the window, and its rate stays with the owner', () => {
+test('labour costs count paid hours of the period, and can be hidden', () => {
   const plugins = { team: { enabled: true, stores: { main: { config: { laborCosts: 20_000 } } } } }
   const timeEntries = [
     entry('night', '2026-03-02T20:00:00', '2026-03-03T02:00:00', {

@@ -57,7 +57,7 @@ function hardwareShop(overrides: Partial<State> = {}): State {
 }
 const friday = { from: FRIDAY, to: FRIDAY }
 
-it('tells money that came in from what was only sold', () => {
+it('the trade summary separates received money from unpaid sales', () => {
   const figures = tradeSummary(hardwareShop(), friday)
   expect(figures).toMatchObject({
     revenue: 640_000,
@@ -89,7 +89,7 @@ it('tells money that came in from what was only sold', () => {
   expect(tradeSummary(hardwareShop({ paymentCorrections: [correction] }), friday).missingAmount).toBe(105_000)
 })
 
-it('earns what is left without the tax, as the overview of any other shop says', () => {
+it('the trade summary computes the margin without tax, as other reports do', () => {
   const taxes = [{ id: 'ppn', name: 'PPN', rate: 11, included: false }] as unknown as State['taxes']
   const items = [item('cement', 60_000, { cost: 40_000, taxIds: ['ppn'] })]
   const sold = run(
@@ -103,17 +103,20 @@ it('earns what is left without the tax, as the overview of any other shop says',
   expect(report(sold, {}).margin).toBe(200_000)
 })
 
-test.each([{ customerId: 'dewi' }, { accountId: 'cust:dewi' }])('counts what %o paid on account', (who) => {
-  const payments = [{ methodId: 'cash', amount: 200_000 }]
-  const settled = run(
-    hardwareShop(),
-    command('account.settle', { id: 'paid', ...who, amount: 200_000, storeId: 'main', payments }, { at: LATE }),
-  )
-  const figures = tradeSummary(settled, { from: SATURDAY, to: SATURDAY })
-  expect(figures).toMatchObject({ received: { cash: 200_000 }, revenue: 5_000, due: 300_000 })
-})
+test.each([{ customerId: 'dewi' }, { accountId: 'cust:dewi' }])(
+  'the trade summary counts a settlement by %o as received money',
+  (who) => {
+    const payments = [{ methodId: 'cash', amount: 200_000 }]
+    const settled = run(
+      hardwareShop(),
+      command('account.settle', { id: 'paid', ...who, amount: 200_000, storeId: 'main', payments }, { at: LATE }),
+    )
+    const figures = tradeSummary(settled, { from: SATURDAY, to: SATURDAY })
+    expect(figures).toMatchObject({ received: { cash: 200_000 }, revenue: 5_000, due: 300_000 })
+  },
+)
 
-it('names whoever owes, companies too, and the sum that the list of debts has', () => {
+it('the trade summary lists all debtors, with the same total as the receivables report', () => {
   const state = run(
     hardwareShop(),
     command('account.open', { id: 'maju', kind: 'company', label: 'CV Maju' }),
@@ -124,7 +127,7 @@ it('names whoever owes, companies too, and the sum that the list of debts has', 
   expect(due).toBe(receivablesReport(state).totals.total)
 })
 
-it('rides on the reports of the shops that work this way', () => {
+it('reports include the trade summary only for stores that have the plugin on', () => {
   const stores = ['main', 'ubud'].map((id) => ({ id, name: id }))
   const plugins = { trade: { enabled: true, stores: { ubud: { enabled: false } } } }
   const state = hardwareShop({ stores, settings: { plugins } as unknown as State['settings'] })
@@ -139,7 +142,7 @@ test.each([
   ['2024-03-02', '2024-03-01', 0, undefined],
   ['2024-02-30', '2024-03-01', 0, undefined],
   ['', '2024-03-01', 0, undefined],
-])('lists the days from %s to %s', (from, to, count, first) => {
+])('daysOf from %s to %s lists %i days', (from, to, count, first) => {
   const days = daysOf(from, to)
   expect([days.length, days[0]]).toEqual([count, first])
 })
