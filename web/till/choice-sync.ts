@@ -55,7 +55,8 @@ function showStatus(form: HTMLFormElement, kind: 'options' | 'menu', text: strin
   const line = form.querySelector<HTMLElement>(`[data-status="${kind}"]`)
   if (!line) return
   line.textContent = text
-  line.hidden = !text
+  // Once shown, it keeps its room: the chips stay under the finger.
+  if (text) line.hidden = false
 }
 
 /** True if a size is still to be chosen. Sold-out sizes are disabled and can't be required. */
