@@ -278,7 +278,7 @@ export const reports = {
   'reports.col.sales': { en: 'Sales', id: 'Penjualan', fr: 'Ventes' },
   'reports.col.selfApproved': { en: 'Self-approval', id: 'Setuju sendiri', fr: 'Auto-approbation' },
   'reports.col.service': { en: 'Service', id: 'Waktu layanan', fr: 'Service' },
-  'reports.col.share': { en: 'Share', id: 'Porsi', fr: 'Part' },
+  'reports.col.share': { en: 'Share', id: 'Proporsi', fr: 'Part' },
   'reports.col.shift': { en: 'Shift', id: 'Sesi', fr: 'Session' },
   'reports.col.soldFor': { en: 'Sold for', id: 'Terjual seharga', fr: 'Vendu à' },
   'reports.col.step': { en: 'Step', id: 'Langkah', fr: 'Étape' },
