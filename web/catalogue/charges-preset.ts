@@ -36,6 +36,10 @@ export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'com
     const rate = Number(dataset.id)
     const preset: ChargesPreset = dataset.id === RETAIL ? { mode: RETAIL } : { mode: 'cafe', serviceChargeRate: rate }
     await client.command('settings.chargesPreset', { storeId, ...preset })
+    // Only guests who sit down pay for service: the first order type that is stored brings the other usual ones.
+    if (preset.mode === 'cafe' && !client.state.orderTypes?.length) {
+      await client.command('entity.upsert', { id: 'dine_in', active: true }, { entity: 'orderTypes' })
+    }
     client.render()
     client.toast(dataset.id === RETAIL ? t('charges.retailApplied') : t('charges.cafeApplied', { rate }))
   }
