@@ -29,25 +29,25 @@ test.each([
   ['fr', 1_000_000, '1\u00a0000\u00a0000 articles'],
   ['id', 1, '1 produk'],
   ['en', undefined, '{count} items'],
-])('%s counts %s as "%s"', (language, count, text) => {
+])('translate uses the right plural in %s for the count %j: "%s"', (language, count, text) => {
   expect(translate(language, items, { count })).toBe(text)
 })
 
-test('placeholders are filled once, and stay visible without a value', () => {
+test('placeholders of a text are filled in once, and stay visible without a value', () => {
   expect(t(hello)).toBe('Hello {name}, {{shop}}')
   expect(t(hello, { name: null })).toBe('Hello {name}, {{shop}}')
   expect(t(hello, { name: 0 })).toBe('Hello 0, {{shop}}')
   expect(t(hello, { name: '{name} $&' })).toBe('Hello {name} $&, {{shop}}')
 })
 
-test('a key is checked where it is written', () => {
+test('an unknown text key is a type error', () => {
   // @ts-expect-error no file of rows has it
   expect(t('movement.nothing')).toBe('movement.nothing')
   const type = 'sale' as 'sale' | 'refund'
   expect(t(`movement.${type}`)).toBe('Sale')
 })
 
-test('a text missing in one language is shown in English, one missing everywhere by its key', () => {
+test('a text that a language lacks is shown in English, and an unknown one as its key', () => {
   expect(translate('fr', hello, { name: 'Sari' })).toBe('Hello Sari, {{shop}}')
   expect([i18n.hasKey('test.hello', 'fr'), i18n.hasKey('test.hello', 'en'), i18n.hasKey('test.hello', 'de')]).toEqual([
     false,
@@ -62,7 +62,7 @@ test('a text missing in one language is shown in English, one missing everywhere
   ])
 })
 
-test('an unsupported language leads to English, or to the screen for a translator', () => {
+test('an unsupported language is replaced by English, and in a translator by the screen’s language', () => {
   expect(['fr', 'de'].map(setLanguage)).toEqual(['fr', 'en'])
   const follow = translator('de')
   setLanguage('fr')
@@ -76,11 +76,11 @@ test.each([
   [['de-DE', 'id'], 'id'],
   [['de'], 'en'],
   [[], 'en'],
-])('the device languages %j give %s', (tags, language) => {
+])('detectLanguage of the device languages %j is %s', (tags, language) => {
   expect(detectLanguage(tags)).toBe(language)
 })
 
-test('the language chosen on the device wins over its own, unless it is not one of ours', async () => {
+test('a supported language that was saved on the device is used instead of the browser’s', async () => {
   const store = new Map([['tobrena-language', 'fr']])
   vi.stubGlobal('navigator', { languages: ['id-ID'] })
   vi.stubGlobal('localStorage', {
@@ -94,7 +94,7 @@ test('the language chosen on the device wins over its own, unless it is not one 
   expect(loaded.deviceLanguage()).toBe('id')
 })
 
-test('without a page, a store or a preference the texts are English', async () => {
+test('texts are English without a page, stored settings or a language preference', async () => {
   for (const name of ['navigator', 'localStorage', 'document']) vi.stubGlobal(name, undefined)
   const loaded = await import('./i18n.ts')
   expect([loaded.getLanguage(), loaded.saveDeviceLanguage('id'), loaded.deviceLanguage()]).toEqual(['en', false, 'id'])
@@ -107,7 +107,7 @@ test('amounts have no decimals and keep their currency in every language', () =>
   expect(formatNumber(2500.5, 'id')).toBe('2.500,5')
 })
 
-test('dates are those of the shop, and a dash when there is none', () => {
+test('dates are in the shop’s time zone, and a missing date is a dash', () => {
   expect(formatDate('2026-03-01T16:05:00Z', undefined, 'id')).toBe('02 Mar, 00.05')
   expect(formatDate('2026-03-01T16:05:00Z', { weekday: 'long' }, 'fr')).toBe('lundi')
   expect([null, '', 0, 'soon'].map((value) => formatDate(value))).toEqual(['—', '—', '—', '—'])

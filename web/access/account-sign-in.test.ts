@@ -22,7 +22,7 @@ function office(fields: Partial<Envelope> = {}) {
   return { client, account }
 }
 
-test('the first reason for which the server ends an account stays; other sessions never end so', () => {
+test('an account’s session keeps the first reason why the server ended it', () => {
   const { account } = office()
   expect(account.noteFailure(Object.assign(new Error(), { status: 403 }))).toBe(false)
   expect(account.noteFailure(unauthorised('SESSION_EXPIRED'))).toBe(true)
@@ -34,7 +34,7 @@ test('the first reason for which the server ends an account stays; other session
   expect(till.noteFailure(unauthorised('SESSION_EXPIRED'))).toBe(false)
 })
 
-test('an account sees the shops whose figures its member reads', () => {
+test('an account sees only the stores where its member may read reports', () => {
   const staff = [{ id: 'ana', name: 'Ana', role: 'cashier', active: true, storeRoles: { main: 'manager' } }]
   const stores = ['main', 'other'].map((id) => ({ id, name: id, active: true }))
   const state = shop({ staff, stores })
@@ -43,6 +43,6 @@ test('an account sees the shops whose figures its member reads', () => {
   expect(storeAllowed(state, null, 'other')).toBe(true)
 })
 
-test('a setup key is read out in fours', () => {
+test('the setup key for two-factor sign-in is shown in groups of four characters', () => {
   expect(groupKey('ABCDEFGHIJ')).toBe('ABCD EFGH IJ')
 })

@@ -58,7 +58,7 @@ async function app(state: Partial<State> = {}) {
   return { android, bridge, connections, sheets, signin, signIn, submitSheet, stored, testShop }
 }
 
-test('an owner makes a tablet a till: name it, choose a PIN, done', async () => {
+test('signing in to the Android app makes it a till, with a store, a name and a PIN', async () => {
   const { signIn, submitSheet, sheets, connections, stored, testShop, android, signin } = await app({
     staff: [owner(null)] as unknown as State['staff'],
     stores: ['main', 'beach'].map((id) => ({ id, name: id })),
@@ -77,14 +77,14 @@ test('an owner makes a tablet a till: name it, choose a PIN, done', async () => 
   expect(configured.slice(0, 2)).toEqual([{ apiUrl: PORTAL_URL, token: '' }, { apiUrl: 'http://shop' }])
 })
 
-test('a wrong password opens nothing, and the app is back at its own server', async () => {
+test('a wrong password at the app’s sign-in is refused, and the app keeps its own server', async () => {
   const { signIn, sheets, bridge } = await app()
   await expect(signIn('something else')).rejects.toMatchObject({ code: 'ACCOUNT_INVALID' })
   expect(sheets).toEqual([])
   expect(bridge.config().apiUrl).toBe('http://shop')
 })
 
-test('only workspaces that can be entered count, however the portal words them', () => {
+test('parseCandidates keeps only workspaces with a ticket, and fills in missing names', () => {
   const flat = { slug: 'bar', ticket: 't', memberName: 'Wayan', stores: [{ id: 1 }, {}] }
   expect(parseCandidates({ workspaces: [{ slug: 'closed' }, flat] })).toMatchObject([
     { workspace: { name: 'bar' }, name: 'Wayan', hasPin: true, stores: [{ id: '1', name: '1' }] },
@@ -92,7 +92,7 @@ test('only workspaces that can be entered count, however the portal words them',
   expect(parseCandidates({ error: 'x' })).toEqual([])
 })
 
-test('a shop’s own server is told from the platform’s', () => {
+test('only the portal’s address and its subdomains count as hosted servers', () => {
   const portal = 'https://portal.example'
   const servers = [
     'https://portal.example',

@@ -41,7 +41,7 @@ function createTestApproval(operator: string, roleId: string, inactiveIds: strin
   return { notices, client, approval: createApproval(client, deps) }
 }
 
-test('managers of this shop approve, with their role there, but never for themselves', () => {
+test('the approvers are the owners and managers of this store, except the manager who asks', () => {
   const approvers = (operator: string) =>
     createTestApproval(operator, 'manager')
       .approval.approvers()
@@ -51,7 +51,7 @@ test('managers of this shop approve, with their role there, but never for themse
   expect(approvers('wayan')).toContain('wayan: owner')
 })
 
-test('an owner approves at once; without a manager nobody does', async () => {
+test('an owner’s own request is approved at once, and a cashier’s fails if no manager is active', async () => {
   const owner = createTestApproval('wayan', 'owner')
   const need = { action: 'comp', amount: 5000 } as const
   expect(await owner.approval.ask([need])).toEqual({ staffId: 'wayan', self: true, actions: [need], offline: true })
@@ -64,7 +64,7 @@ test('an owner approves at once; without a manager nobody does', async () => {
   expect(await createTestApproval('owner', 'owner', everybody).approval.ask([need])).toMatchObject({ staffId: 'owner' })
 })
 
-test('offline, the PIN of a manager who never signed in here makes way for the next manager’s', async () => {
+test('the approval sheet clears the offline PIN of a manager who never signed in on this device', async () => {
   const { document, FormData, MutationObserver } = new GlobalWindow()
   vi.stubGlobal('FormData', FormData)
   vi.stubGlobal('MutationObserver', MutationObserver)
@@ -77,7 +77,7 @@ test('offline, the PIN of a manager who never signed in here makes way for the n
   expect(field?.value).toBe('')
 })
 
-test('each need says what is approved', () => {
+test('an approval request names the action, its amount and its ceiling', () => {
   const { describe } = createTestApproval('made', 'cashier').approval
   expect(describe({ action: 'discount', percent: 33.33, limit: 20 })).toBe('Discount of 33,33 % (ceiling 20 %)')
   expect(describe({ action: 'availability' })).toBe('Selling a paused or sold-out item')

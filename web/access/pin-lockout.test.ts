@@ -26,7 +26,7 @@ const outcome = (attempt: Promise<unknown>) =>
     (error: Error) => `${codeOf(error)}: ${error.message}`,
   )
 
-test('the fifth wrong PIN locks the device, each later one for longer, and only a right one forgives', async () => {
+test('five wrong PINs lock the device for 30 s, and each further one for longer, up to 10 minutes', async () => {
   const { clock, lockout } = device()
   const seconds: number[] = []
   for (let wrong = 1; wrong <= 12; wrong++) {
@@ -39,7 +39,7 @@ test('the fifth wrong PIN locks the device, each later one for longer, and only 
   expect((await lockout.recordPinFailure()).remainingMs).toBe(0)
 })
 
-test("a right PIN ends the count of its own member, and nobody else's", async () => {
+test('a right PIN resets the count of wrong PINs of its own staff member only', async () => {
   const { lockout } = device()
   const guess = async (times: number) => {
     for (let wrong = 0; wrong < times; wrong++) await lockout.recordPinFailure('boss')
@@ -52,7 +52,7 @@ test("a right PIN ends the count of its own member, and nobody else's", async ()
   expect(await outcome(lockout.checkPinAttempt('ana'))).toBe('passed')
 })
 
-test('a clock set back never shortens a lock, nor do tries during it', async () => {
+test('a running PIN lock isn’t changed by setting the clock back or by more wrong PINs', async () => {
   const { clock, lockout } = device()
   for (let wrong = 1; wrong <= 5; wrong++) await lockout.recordPinFailure()
   clock.now = 10_000
@@ -69,7 +69,7 @@ test.each([
   'broken',
   '{"failCount":-1,"lockedUntil":0,"lastSeen":0}',
   '{"failCount":0,"lockedUntil":1.5,"lastSeen":0}',
-])('an unreadable record %s refuses every PIN and stays', async (stored) => {
+])('every PIN is refused while the stored record of wrong PINs is unreadable: %s', async (stored) => {
   const { rows, lockout } = device(stored)
   const unusable = 'PIN_LOCKOUT_UNAVAILABLE: Cannot save the PIN lock on this device.'
   expect(await outcome(lockout.checkPinAttempt())).toBe(unusable)
@@ -77,7 +77,7 @@ test.each([
   expect(rows.get(RECORD_KEY)).toBe(stored)
 })
 
-test('the Android app keeps the count itself', async () => {
+test('the Android app counts wrong PINs itself, and every PIN is refused if its answer is invalid', async () => {
   const { app, rows, lockout } = device()
   const record = { ok: true, failCount: 5, lockedUntil: 9, lastSeen: 1, remainingMs: 1_001 }
   app.pinState = () => record

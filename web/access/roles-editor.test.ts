@@ -35,7 +35,7 @@ const switchValues = (id: string, changes: Record<string, string | boolean>) => 
   return { name: '', active: true, ...Object.fromEntries(rights.map((key) => [`permission-${key}`, true])), ...changes }
 }
 
-test('a right that is switched off asks nobody’s PIN', async () => {
+test('switching off a permission in the roles editor also removes its approval', async () => {
   const { roles, save, role } = office()
   roles.edit('cashier')
   await save(switchValues('cashier', { 'permission-sale.refund': false, 'approval-sale.refund': true }))
@@ -49,7 +49,7 @@ test('a right that is switched off asks nobody’s PIN', async () => {
   expect(role('cashier')).not.toHaveProperty('limits')
 })
 
-test('a right that another owner took away while the role was open stays away', async () => {
+test('saving a role doesn’t restore a permission that somebody removed while the editor was open', async () => {
   const { client, roles, save, role } = office()
   roles.edit('waiter')
   await client.command('entity.upsert', { id: 'waiter', permissions: ['ticket.save'] }, { entity: 'roles' })
@@ -57,7 +57,7 @@ test('a right that another owner took away while the role was open stays away', 
   expect(role('waiter')?.permissions).toEqual(['ticket.save', 'price.override'])
 })
 
-test('a new role is a copy within the template of its source, and needs a name', async () => {
+test('a copied role offers only the permissions of its template, and needs a name', async () => {
   const { roles, sheet, save, role } = office()
   roles.edit()
   expect(sheet.body).not.toMatch(/data-id="owner"/)
@@ -69,7 +69,7 @@ test('a new role is a copy within the template of its source, and needs a name',
   expect(role('new')).toMatchObject({ name: 'Terrace', base: 'waiter' })
 })
 
-test('the owner keeps every right, whatever the sheet says', async () => {
+test('saving the owner role keeps all of its permissions', async () => {
   const { roles, save, role } = office()
   roles.edit('owner')
   await save({ name: 'Ibu' })
@@ -84,7 +84,7 @@ test.each<[Record<string, string>, unknown]>([
   [{ limitDiscountPercent: '' }, null],
   [{ limitDiscountPercent: '120' }, 'refused'],
   [{ limitRefundAmount: '-1' }, 'refused'],
-])('ceilings %j', (values, limits) => {
+])('readLimits rounds the limits of a role, and refuses invalid ones: %j', (values, limits) => {
   if (limits === 'refused') expect(() => readLimits(values)).toThrow('Invalid ceiling')
   else expect(readLimits(values)).toEqual(limits)
 })

@@ -81,7 +81,7 @@ function browser(
   return { client, calls, session, setup, enrolment, confirm: async (form = FORM) => submit?.(form) }
 }
 
-test('a connection replaces the workspace, whether or not the server wraps the state', async () => {
+test('connecting to a server replaces the workspace, also if the answer is the bare state', async () => {
   const state = shop()
   const bare = browser({ demo: true }, { '/api/bootstrap': state })
   await bare.session.connect({ token: 'key', deviceId: 'given' })
@@ -102,7 +102,7 @@ test('a connection replaces the workspace, whether or not the server wraps the s
   expect(account.client.page.currentStaff).toBe('ana')
 })
 
-test('the first pull after a sign-in asks only for what changed since', async () => {
+test('the first sync after a sign-in sends the ETag of the downloaded state', async () => {
   const { client, session } = browser(null, { '/api/bootstrap': { state: shop(), etag: 't1' } })
   await session.connect({ token: 'key' })
   const till = await openWindow(createMemoryStorage(client.envelope))
@@ -110,14 +110,17 @@ test('the first pull after a sign-in asks only for what changed since', async ()
   expect(till.asked).toMatchObject([{ path: '/api/bootstrap', options: { ifNoneMatch: 't1' } }])
 })
 
-test.each([{}, { items: [], settings: null }])('data that is no shop opens nothing: %j', async (state) => {
-  const { client, session } = browser({}, { '/api/bootstrap': { state } })
-  const before = client.envelope
-  await expect(session.connect({ token: 'key' })).rejects.toThrow('The server data is invalid.')
-  expect(client.envelope).toBe(before)
-})
+test.each([{}, { items: [], settings: null }])(
+  'connecting is refused, and the workspace kept, if the server sends no valid state: %j',
+  async (state) => {
+    const { client, session } = browser({}, { '/api/bootstrap': { state } })
+    const before = client.envelope
+    await expect(session.connect({ token: 'key' })).rejects.toThrow('The server data is invalid.')
+    expect(client.envelope).toBe(before)
+  },
+)
 
-test('a code makes one till, whichever answer the network loses', async () => {
+test('an enrolment that is retried after lost answers makes only one till', async () => {
   const answers: Record<string, unknown> = { '/api/devices/enroll': new Error('offline') }
   const { client, calls, enrolment, confirm } = browser(null, answers)
   enrolment.enrollWithCode()
@@ -131,7 +134,7 @@ test('a code makes one till, whichever answer the network loses', async () => {
   expect(calls.filter((call) => call.endsWith('enroll'))).toHaveLength(2)
 })
 
-test('the app goes back to the server of its workspace when another one gives none', async () => {
+test('the app returns to its own server if connecting to another one fails', async () => {
   const settings = { apiUrl: 'http://shop' }
   const bridgeCall = (_name: string, text = '') => Object.assign(settings, JSON.parse(text))
   const app = { ...NO_APP, native: () => true, bridgeCall, config: () => settings }
@@ -141,7 +144,7 @@ test('the app goes back to the server of its workspace when another one gives no
 })
 
 test.each(['http://shop', 'http://other'])(
-  'a mistyped key for %s leaves the app the one that it has',
+  'the app keeps its access key if the server at %s refuses a new one',
   async (apiUrl) => {
     const settings = { apiUrl: 'http://shop', token: 'good' }
     const bridgeCall = (_name: string, text = '') => Object.assign(settings, JSON.parse(text))
@@ -153,7 +156,7 @@ test.each(['http://shop', 'http://other'])(
   },
 )
 
-test('another shop’s server is offered nothing that the last one refused', async () => {
+test('connecting to another server drops the commands that the last one refused', async () => {
   const settings = { apiUrl: 'http://shop' }
   const bridgeCall = (_name: string, text = '') => Object.assign(settings, JSON.parse(text))
   const app = { ...NO_APP, native: () => true, bridgeCall, config: () => settings }
@@ -164,7 +167,7 @@ test('another shop’s server is offered nothing that the last one refused', asy
   expect(client.envelope).not.toHaveProperty('rejected')
 })
 
-test('a demo opens over a demo only, and never asks the server', async () => {
+test('the demo can’t replace a real workspace, and sends no requests', async () => {
   const real = browser({})
   await expect(real.session.startDemo()).rejects.toThrow('Sign out of your workspace before opening the demo.')
   const { client, calls, session } = browser({ demo: true })
@@ -176,10 +179,10 @@ test('a demo opens over a demo only, and never asks the server', async () => {
 
 test.each([
   ['queued commands', { outbox: [command('x')] }, 'Sync pending operations before disconnecting.'],
-  ['a refusal no backup holds', { rejected: [row] }, '1 operation refused by the server would be erased'],
-  ['an exported refusal', { rejected: [{ ...row, exported: true as const }] }, null],
-  ['commands of a demo', { demo: true, outbox: [command('x')] }, null],
-])('sign-out over %s', async (_name, envelope, refused) => {
+  ['a refused command that was not exported', { rejected: [row] }, '1 operation refused by the server would be erased'],
+  ['a refused command that was exported', { rejected: [{ ...row, exported: true as const }] }, null],
+  ['queued commands of a demo', { demo: true, outbox: [command('x')] }, null],
+])('signing out is refused only if commands would be lost: %s', async (_name, envelope, refused) => {
   const { client, calls, session, confirm } = browser(envelope)
   await session.logout()
   if (refused) await expect(confirm()).rejects.toThrow(refused)
@@ -188,14 +191,14 @@ test.each([
   expect(calls).toEqual(refused || 'demo' in envelope ? [] : ['DELETE /api/session'])
 })
 
-test('a sign-out that the server does not hear erases nothing', async () => {
+test('signing out deletes nothing if the server can’t be reached', async () => {
   const { client, session, confirm } = browser({}, { '/api/session': new Error('offline') })
   await session.logout()
   await expect(confirm()).rejects.toThrow('offline')
   expect(client.envelope).not.toBeNull()
 })
 
-test('a sale of another window stops a sign-out up to the last moment', async () => {
+test('signing out stops if another window queues a sale meanwhile', async () => {
   const { client, session, confirm } = browser({})
   client.request = async () => {
     client.envelope = { ...client.envelope, outbox: [command('sale.complete')] } as Envelope
@@ -206,12 +209,12 @@ test('a sale of another window stops a sign-out up to the last moment', async ()
   expect(client.envelope?.outbox).toHaveLength(1)
 })
 
-test('a device becomes a till only with a PIN to open it, and never from the demo', () => {
+test('a device can’t be enrolled as a till from the demo, or without a staff member who has a PIN', () => {
   expect(() => browser({ demo: true }).setup.enrollDevice()).toThrow('The demo cannot be linked to a real till.')
   expect(() => browser({}).setup.enrollDevice()).toThrow('First create a staff member with a PIN')
 })
 
-test('a device that becomes a till forgets the PINs that were set on it, and knows the team as tills do', async () => {
+test('enrolling a device as a till removes PIN hashes from the commands that it has sent', async () => {
   const { staff } = shop()
   const state = shop({ staff: staff.map((member) => ({ ...member, pinHash: 'a'.repeat(64) })) })
   const sent = [command('entity.upsert', { id: 'ana', pinHash: 'a'.repeat(64) }), command('sale.complete', {})]

@@ -46,17 +46,17 @@ const account = (staffId: string): Principal => ({ kind: 'staff', staffId, devic
 const element = (id: string) => ({ dataset: { id } }) as unknown as HTMLElement
 
 test.each<[who: string, principal: Principal, wayan: string[], mia: string[], ana: string[]]>([
-  ['the business’s key', { kind: 'owner' }, ['password'], ['roles', 'password'], ['roles']],
+  ['the owner’s key', { kind: 'owner' }, ['password'], ['roles', 'password'], ['roles']],
   ['the owner’s account', account('wayan'), ['password'], ['roles', 'password'], ['roles']],
   ['a manager’s account', account('mia'), [], ['password'], []],
-  ['a manager who borrows the owner’s phone', { kind: 'owner', staffId: 'mia' }, [], [], []],
+  ['a manager on the owner’s device', { kind: 'owner', staffId: 'mia' }, [], [], []],
   ['a till', { kind: 'device', deviceId: 'till-1' }, [], [], []],
-])('what %s may set of each member', (_who, principal, ...expected) => {
+])('%s sees buttons only for the roles and passwords that it may change', (_who, principal, ...expected) => {
   const { rows } = office(principal)
   expect(['wayan', 'mia', 'ana'].map(rows)).toEqual(expected)
 })
 
-test('roles per shop hold only the shops that differ, and nothing clears them', async () => {
+test('roles per store are saved only for stores that differ, and as null if none does', async () => {
   const { access, save, sent } = office({ kind: 'owner' })
   access.actions['store-roles'](element('mia'))
   await save({ storeRole0: '', storeRole1: 'cashier' })
@@ -67,7 +67,7 @@ test('roles per shop hold only the shops that differ, and nothing clears them', 
   ])
 })
 
-test('without the server no password can be set, and the sheet says why', async () => {
+test('setting a password is refused without a connection to the server', async () => {
   const { access } = office({ kind: 'owner' })
   await expect(access.actions['account-password'](element('mia'))).rejects.toThrow('A connection to the server')
 })

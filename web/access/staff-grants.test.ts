@@ -86,21 +86,21 @@ beforeEach(async () => {
   hash ??= await hashPin(PIN)
 })
 
-test('a PIN is hashed as every till and the server do', async () => {
+test('hashPin gives the known hash of a PIN, and verifyPin accepts no other PIN', async () => {
   const known = await hashPin(PIN, new Uint8Array(16))
   expect(known.pinHash).toBe('2bfa57c7ed9ba6955276bbc58ed73750673a5af2e7abfb3dbd04511b70d17dad')
   expect(await verifyPin(PIN, known)).toBe(true)
   expect(await verifyPin('4321', known)).toBe(false)
 })
 
-test('a sealed grant opens with its PIN until it expires', async () => {
+test('a sealed grant opens only with its PIN, and only until it expires', async () => {
   const sealed = await sealGrant(PIN, 'grant', 100)
   expect(await openGrant(PIN, sealed, 99)).toBe('grant')
   await expect(openGrant(PIN, sealed, 100)).rejects.toThrow('Sign in online again')
   await expect(openGrant('4321', sealed, 99)).rejects.toThrow('Wrong PIN or unreadable')
 })
 
-test('who signed in online signs in offline later, with the same PIN only', async () => {
+test('a staff member who signed in online can sign in offline until the grant expires', async () => {
   const { client, world, grants } = till()
   await grants.authenticateStaff('ana', PIN, () => true)
   expect(client.page.currentGrant?.grant).toBe('signed')
@@ -117,7 +117,7 @@ test('who signed in online signs in offline later, with the same PIN only', asyn
   expect(await outcome(grants.verifyStaffPin('ana', PIN))).toBe('Sign in online again to renew your offline access.')
 })
 
-test('a till that is online doesn’t run out: who works there goes on, and opens it offline later', async () => {
+test('a till renews the grant of its signed-in member online, and the new one works offline', async () => {
   const { client, world, grants } = till()
   const DAY = 24 * HOUR
   world.answer = () => ({ grant: 'first.proof', expiresAt: 7 * DAY })
@@ -134,7 +134,7 @@ test('a till that is online doesn’t run out: who works there goes on, and open
   expect([world.asked, await outcome(grants.verifyStaffPin('ana', PIN))]).toEqual([2, 'second.proof'])
 })
 
-test('a server that says nothing keeps nobody waiting whom this till knows', async () => {
+test('a known staff member can sign in after 5 s if the server doesn’t answer', async () => {
   const { world, grants } = till()
   await grants.verifyStaffPin('ana', PIN)
   const waits = vi.spyOn(globalThis, 'setTimeout').mockImplementation((end) => {
@@ -147,7 +147,7 @@ test('a server that says nothing keeps nobody waiting whom this till knows', asy
   waits.mockRestore()
 })
 
-test('only a wrong PIN counts, and the fifth one stops at the device', async () => {
+test('only wrong PINs count towards the lock, and a locked till doesn’t ask the server', async () => {
   const { client, world, grants, wrongPins } = till()
   expect(await outcome(grants.verifyStaffPin('gone', PIN))).toBe('Choose a staff member.')
   expect(await outcome(grants.verifyStaffPin('ana', '123'))).toBe('Enter a PIN of 4 to 8 digits.')
@@ -171,7 +171,7 @@ test('only a wrong PIN counts, and the fifth one stops at the device', async () 
   expect(client.envelope.grants).toBeUndefined()
 })
 
-test('in an account’s browser, nobody clocks in for a shop that they don’t work in', async () => {
+test('a PIN is refused for staff who don’t work in the open store of an account’s browser', async () => {
   const { client, world, grants } = till({ principal: { kind: 'staff', staffId: 'mia' } })
   expect(await outcome(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
   expect(world.asked).toBe(0)
@@ -179,7 +179,7 @@ test('in an account’s browser, nobody clocks in for a shop that they don’t w
   expect(await outcome(grants.verifyStaffPin('budi', PIN))).toBe('signed')
 })
 
-test('whoever has no PIN yet reads so, and locks nobody out by guessing', async () => {
+test('a staff member without a PIN is told that there is none, and no wrong PIN is counted', async () => {
   const { client, world, grants, wrongPins } = till()
   const { state } = client.envelope
   const staff = [...state.staff, { id: 'new', name: 'Citra', role: 'cashier', active: true }]
@@ -193,7 +193,7 @@ test('whoever has no PIN yet reads so, and locks nobody out by guessing', async 
   expect(wrongPins()).toBe(1)
 })
 
-test('the demo PIN opens a demo, never a training session over real staff', async () => {
+test('the demo PIN works in a demo, but not in a training session', async () => {
   const demo = till({ demo: true })
   expect(await outcome(demo.grants.verifyStaffPin('ana', '8062'))).toBe('no grant')
   expect(await outcome(demo.grants.verifyStaffPin('ana', PIN))).toMatch('Wrong PIN.')
@@ -204,7 +204,7 @@ test('the demo PIN opens a demo, never a training session over real staff', asyn
   expect(await outcome(training.grants.verifyStaffPin('ana', '8062'))).toMatch('Wrong PIN.')
 })
 
-test('a till whose clock is a week off says so, and not that the access has expired', async () => {
+test('a sign-in on a device whose clock is a week ahead reports the wrong date, not expired access', async () => {
   const { world, grants } = till()
   const wrong = 'The date on this device is wrong: it shows 9 January 1970'
   world.now = 8 * 24 * HOUR
@@ -219,7 +219,7 @@ test('a till whose clock is a week off says so, and not that the access has expi
   ])
 })
 
-test('a PIN that is checked slowly opens nothing once nobody waits for it', async () => {
+test('a PIN that is confirmed after its sheet was closed signs nobody in', async () => {
   const { client, world, grants } = till()
   const form = fakeForm({ staffId: 'ana', pin: PIN })
   Object.assign(form, { ownerDocument: { contains: () => awaited } })
@@ -239,7 +239,7 @@ test('a PIN that is checked slowly opens nothing once nobody waits for it', asyn
   expect([client.page.currentGrant, client.page.currentStaff, world.notices]).toEqual([null, '', []])
 })
 
-test('a change of rights ends the open grant and the sealed one', async () => {
+test('changing the role of the signed-in member signs them out, and deletes their stored grant', async () => {
   const { client, world, grants } = till()
   await grants.authenticateStaff('ana', PIN, () => true)
   await grants.revokeStaleGrants()

@@ -7,7 +7,7 @@ import { pageWith } from '../ui/fake-page.ts'
 import { type Content, html } from '../ui/html.ts'
 import { createAccountEditors } from './account-editors.ts'
 
-test('what an insurer refuses to pay moves to the customer who has the goods', () => {
+test('the debt of a company’s account can be moved to the customer who bought the goods', () => {
   const start = shop({ customers: ['sari', 'budi'].map((id) => ({ id, name: id })) })
   const account = { id: 'account', name: 'Account', type: 'account', active: true } as const
   const state = run(

@@ -4,7 +4,7 @@ import { chargingNotice, createCharging } from './account-method.ts'
 
 const tab = { id: 'tab', name: 'Kasbon', type: 'account' as const, active: false }
 
-test('whoever may add ways to pay lets the till charge accounts, and the one that was switched off comes back', async () => {
+test('allowing charges to accounts switches the existing payment method on again', async () => {
   const sent: unknown[] = []
   const client = {
     state: shop({ paymentMethods: [tab] }),

@@ -6,7 +6,7 @@ import { createAccountPicker } from './account-picker.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('an order finds the account of its name; where nobody has it, a company may pay', () => {
+test('the account picker finds accounts by name, and lists all companies if none matches', () => {
   const { document, MutationObserver } = new GlobalWindow()
   vi.stubGlobal('MutationObserver', MutationObserver)
   document.body.innerHTML = '<div id="modal-root"></div>'

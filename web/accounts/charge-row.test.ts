@@ -55,21 +55,21 @@ function bill(accounts: AccountRow[], orderType: object | null = null) {
 }
 
 test.each<[who: string, accounts: AccountRow[], atOnce: boolean, charged: string]>([
-  ['who has a tab, in a shop without rooms or companies', [], true, 'own'],
-  ['whose room is named beside them', [room()], true, 'room'],
-  ['who may have a company, as somebody else has one', [company({ customerId: null })], false, 'own'],
-  ['who stays here, and whose company pays for other things', [company(), room()], false, 'room'],
-  ['who has left', [room({ status: 'closed' })], true, 'own'],
-  ['whose company pays at another shop', [company({ storeIds: ['beach'] })], false, 'own'],
-])('a tap on the account of a customer %s', (_, accounts, atOnce, charged) => {
+  ['a shop without rooms or companies', [], true, 'own'],
+  ['a customer with a room', [room()], true, 'room'],
+  ['a company of somebody else', [company({ customerId: null })], false, 'own'],
+  ['a customer with a room and a company', [company(), room()], false, 'room'],
+  ['a customer whose room is closed', [room({ status: 'closed' })], true, 'own'],
+  ['a customer whose company pays at another store', [company({ storeIds: ['beach'] })], false, 'own'],
+])('a payment by account is charged at once only if the account is clear: %s', (_, accounts, atOnce, charged) => {
   expect(bill(accounts).tap()).toEqual([atOnce, charged])
 })
 
-test('a platform that owes its orders is no company by mistake', () => {
+test('an order of a delivery platform is charged to the platform’s own account at once', () => {
   expect(bill([company({ customerId: null })], { settlementCustomerId: 'sari' }).tap()).toEqual([true, 'own'])
 })
 
-test('whoever chose the account has read whose it is', () => {
+test('an account that was chosen in the picker is charged without asking again', () => {
   const { tap, change } = bill([company(), room()])
   change(0, 'company')
   expect(tap()).toEqual([true, 'company'])
@@ -77,7 +77,7 @@ test('whoever chose the account has read whose it is', () => {
   expect(tap()).toEqual([true, 'own'])
 })
 
-test('no share moves to the account of a friend, whose own would be the second on one receipt', () => {
+test('a bill can’t be charged to the own accounts of two customers', () => {
   const { tap, change } = bill([room({ customerId: 'budi' })])
   expect(() => change(1, customerAccountId('budi'))).toThrow('account.oneCustomer')
   expect(tap()).toEqual([false, 'own'])

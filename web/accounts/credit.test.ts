@@ -28,7 +28,7 @@ function stateWithCredit(): State {
   )
 }
 
-test('a credit that was paid out closes its account, and is never paid twice', async () => {
+test('a credit balance can be paid out only once, and its account can be closed afterwards', async () => {
   const client = {
     state: stateWithCredit(),
     page: { activeStore: 'main' },

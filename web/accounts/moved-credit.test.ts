@@ -7,7 +7,7 @@ import type { Client } from '../client/client.ts'
 import { html } from '../ui/html.ts'
 import { createMovedCredit } from './moved-credit.ts'
 
-test('what nobody owes any more of a refund after the check-out opens the room once more', async () => {
+test('a refund that leaves a credit on a closed room offers to reopen the room for its check-out', async () => {
   const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
   const payments = [{ methodId: 'tab', amount: 50_000, accountId: 'room' }]
   const start = shop()

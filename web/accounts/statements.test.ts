@@ -7,7 +7,7 @@ import { createStatements, type StatementClient, type StatementDeps } from './st
 
 const MINUTE = 60_000
 
-test('who is reminded reads what another till just wrote, and no day that nobody here knows', async () => {
+test('a payment reminder includes a sale dated after this till’s clock, and omits an unknown due date', async () => {
   const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
   const breakfast = { customerId: 'budi', lines: [{ itemId: 'coffee', quantity: 1 }] }
   const start = { ...shop(), customers: [{ id: 'budi', name: 'Budi' }], paymentMethods: [tab] } as unknown as State
@@ -33,9 +33,9 @@ test('who is reminded reads what another till just wrote, and no day that nobody
 })
 
 test.each([
-  ['nobody chose', '', null, NOON],
-  ['all of it', '2025-11-30T09:00:00.000Z', '2025-11-30T09:00:00.000Z', NOON],
-  ['a month', '2026-02', '2026-01-31T16:00:00.000Z', '2026-02-28T15:59:59.999Z'],
-])('a statement is about the days that are asked for: %s', (_, chosen, from, to) => {
+  ['no choice', '', null, NOON],
+  ['start date', '2025-11-30T09:00:00.000Z', '2025-11-30T09:00:00.000Z', NOON],
+  ['month', '2026-02', '2026-01-31T16:00:00.000Z', '2026-02-28T15:59:59.999Z'],
+])('monthPeriod gives the start and the end of a statement: %s', (_, chosen, from, to) => {
   expect(monthPeriod(chosen, NOON)).toEqual({ from, to })
 })

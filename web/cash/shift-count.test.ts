@@ -41,18 +41,18 @@ function read(values: CountValues, overrides: Partial<CountSheet> = {}): unknown
   }
 }
 
-test('card terminals are always counted, other methods once they took money, cash and accounts never', () => {
+test('closing a shift asks for the slips of card terminals and of other methods that took money', () => {
   expect(sheet.slips.map(({ id }) => id)).toEqual(['qris', 'edc-bca', 'edc-bri', 'edc-mandiri'])
 })
 
-test('a terminal that only gave money back is not counted: its slip is below zero', () => {
+test('closing a shift doesn’t ask for the slip of a terminal that only refunded money', () => {
   const [sale] = opened.sales
   const back = { lines: [{ lineId: 1, quantity: 1 }], payments: [{ methodId: 'edc-bca', amount: 25_000 }] }
   const later = run(opened, command('sale.refund', { saleId: sale?.id, ...back, reason: 'Cold', shiftId: 's1' }))
   expect(slipMethods(later, shift).map(({ id }) => id)).toEqual(['qris', 'edc-bri', 'edc-mandiri'])
 })
 
-test('what was not counted is not sent, and a counted 0 is', () => {
+test('readCount leaves out empty fields, and keeps a counted 0', () => {
   const plain = { id: 's1', actualCash: 90_000, note: '' }
   expect(read({ actualCash: '90000', 'denomination-50000': '', 'slip-qris': '' })).toEqual(plain)
   expect(read({ actualCash: '90000', 'slip-qris': '0', differenceReason: ' ice ' })).toEqual({
@@ -67,7 +67,7 @@ test('what was not counted is not sent, and a counted 0 is', () => {
   })
 })
 
-test('a count that contradicts itself, or forgets the open tickets, goes no further', () => {
+test('a count is refused if its notes don’t add up, or if open tickets weren’t confirmed', () => {
   const grid = { actualCash: '90000', 'denomination-50000': '2' }
   expect(read(grid)).toBe('The notes and coins make Rp 100000, not Rp 90000: fix the count or clear the grid.')
   const tickets = openTickets(opened, 'main')
@@ -75,6 +75,6 @@ test('a count that contradicts itself, or forgets the open tickets, goes no furt
   expect(read({ actualCash: '1', ticketsChecked: true }, { tickets })).toMatchObject({ actualCash: 1 })
 })
 
-test('a difference says which way it goes', () => {
+test('signedMoney writes a plus or a minus before a difference', () => {
   expect([5, -5, 0].map((difference) => signedMoney(difference, money))).toEqual(['+Rp 5', '−Rp 5', 'Rp 0'])
 })

@@ -3,7 +3,7 @@ import { shiftReport } from '../../shared/reports/shift.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { shiftSales } from './shift-facts.ts'
 
-test('an open shift counts its receipts as its Z report will', () => {
+test('shiftSales counts receipts and their total as the Z report does', () => {
   const sell = (id: string) =>
     command('sale.complete', {
       id,

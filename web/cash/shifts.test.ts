@@ -77,8 +77,8 @@ const base = (settings: object = {}): State => {
 const openFor = (staffId: string, deviceId = 'till-1', at = NOON) =>
   command('shift.open', { id: `s-${staffId}`, staffId, startingCash: 100_000 }, { deviceId, at })
 
-describe('the gate', () => {
-  test('a cashier waits until a colleague has counted this till, unless shifts are personal', () => {
+describe('the shift gate', () => {
+  test('blocks a cashier while a colleague’s shift is open on this till, unless shifts are personal', () => {
     const busy = createClient(run(base(), openFor('budi')), 'ana')
     expect(busy.shifts.needsShift()).toBe(true)
     expect(busy.shifts.shiftGate().text).toContain('Budi &lt;b&gt;’s session is open on this till')
@@ -96,7 +96,7 @@ describe('the gate', () => {
     expect(elsewhere.shifts.shiftGate().text).toContain('id="shift-open-form"')
   })
 
-  test('a shift that waits for a PIN comes back before another one is opened in its place', async () => {
+  test('asks for the PIN of a refused shift before another one is opened, unless the till is offline', async () => {
     const { client, shifts } = createClient(base(), 'ana')
     const row = { id: 'r1', code: 'GRANT_REVOKED', message: '', status: 403, at: '', command: openFor('ana') }
     const rejected = [{ ...row, command: { ...row.command, actor: 'ana' } }]
@@ -108,7 +108,7 @@ describe('the gate', () => {
     expect(shifts.shiftGate().text).toContain('id="shift-open-form"')
   })
 
-  test('only an owner or a manager chooses the operator', () => {
+  test('lets only owners and managers choose whose shift is opened', () => {
     const select = '<select name="shiftStaff"'
     expect(createClient(base(), 'owner').shifts.shiftGate().text).toContain(select)
     expect(createClient(base({ personalShifts: true }), 'owner').shifts.shiftGate().text).not.toContain(select)
@@ -123,15 +123,18 @@ describe('the gate', () => {
     ['refund-sale', true, ['Open a shift', 'then it']],
     ['refund-sale', false, []],
     ['sale-receipt', true, []],
-  ])('%s, where a shift is asked for: %s, shows %j first', async (action, requireShift, shown) => {
-    const { shifts, sheets } = createClient(base({ requireShift }), 'ana')
-    const log: string[] = []
-    expect(shifts.openShiftFirst(action, () => log.push('then it'))).toBe(shown.length > 0)
-    await sheets[0]?.submit?.(formOf({ staffId: 'ana', startingCash: '' }))
-    expect([...sheets.map(({ title }) => title), ...log]).toEqual(shown)
-  })
+  ])(
+    'opens a shift before an action that needs one: %s with requireShift %s shows %j',
+    async (action, requireShift, shown) => {
+      const { shifts, sheets } = createClient(base({ requireShift }), 'ana')
+      const log: string[] = []
+      expect(shifts.openShiftFirst(action, () => log.push('then it'))).toBe(shown.length > 0)
+      await sheets[0]?.submit?.(formOf({ staffId: 'ana', startingCash: '' }))
+      expect([...sheets.map(({ title }) => title), ...log]).toEqual(shown)
+    },
+  )
 
-  test('a member with a shift on another till is warned, and may open all the same', async () => {
+  test('warns a member who has a shift open on another till, and lets them open one here', async () => {
     const { shifts, sheets, sent } = createClient(run(base(), openFor('ana', 'till-2')), 'ana')
     shifts.openShift()
     expect(sheets[0]?.body).toContain('Ana already has a shift open on another till')
@@ -143,12 +146,12 @@ describe('the gate', () => {
 test.each([
   ['till-2', true],
   ['till-1', false],
-])('beside a shift of %s, a manager may open one here: %s', (deviceId, mayOpen) => {
+])('an owner at till-1 can open a shift while one is open on %s: %s', (deviceId, mayOpen) => {
   const page = createClient(run(base(), openFor('budi', deviceId)), 'owner').shifts.pages.shifts().text
   expect(page.includes('data-action="open-shift"')).toBe(mayOpen)
 })
 
-test('a blind close never tells what the drawer should hold, until it is closed', () => {
+test('a blind close hides the expected cash until the shift is closed', () => {
   const cash = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   const sold = run(base(), openFor('ana'), command('sale.complete', { ...cash, shiftId: 's-ana' }, { actor: 'ana' }))
   const seen = (state: State) => {
@@ -169,7 +172,7 @@ test('a blind close never tells what the drawer should hold, until it is closed'
   expect(reports).toEqual(['s-ana'])
 })
 
-test('where a shop shows what its drawer should hold, the count is compared with it before it is final', () => {
+test('the review of a count shows its difference from the expected cash', () => {
   const context = { slips: [], openTickets: 0, partial: false, money: formatMoney } as const
   const review = (actualCash: number) =>
     closeReview({ id: 's', actualCash, note: '' }, { ...context, expected: { cash: 125_000, slip: () => 0 } }).text
@@ -177,7 +180,7 @@ test('where a shop shows what its drawer should hold, the count is compared with
   expect(review(127_000)).toContain(signedMoney(2_000, formatMoney))
 })
 
-test('the reason for a difference is asked before a manager is called to approve it', async () => {
+test('closing a shift asks for the reason of a difference before a manager’s approval', async () => {
   const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
   const { shifts, sheets, sent } = createClient(run({ ...base(), stores }, openFor('ana')), 'ana')
   shifts.closeShift('s-ana')
@@ -195,7 +198,7 @@ test('the reason for a difference is asked before a manager is called to approve
   expect(sent).toHaveLength(1)
 })
 
-test('the count is judged by what another till just gave back out of this drawer', async () => {
+test('closing a shift compares the count with the latest cash movements of other tills', async () => {
   const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
   const before = run({ ...base(), stores }, openFor('ana'))
   const { client, shifts, sheets, sent } = createClient(before, 'ana')
@@ -208,7 +211,7 @@ test('the count is judged by what another till just gave back out of this drawer
   expect(sent).toHaveLength(1)
 })
 
-test('slips of a way that guests used at another till meanwhile are asked for before the count goes on', async () => {
+test('closing a shift asks for the slips of a payment method that another till used meanwhile', async () => {
   const before = run({ ...base(), items: [item('tea', 20_000)] }, openFor('ana'))
   const { client, shifts, sheets, sent } = createClient(before, 'ana')
   const payments = [{ methodId: 'qris', amount: 20_000, verified: true }]
@@ -227,7 +230,7 @@ test('slips of a way that guests used at another till meanwhile are asked for be
   expect(container.innerHTML).toContain('name="slip-qris"')
 })
 
-test('the count of a shift that nobody closed for weeks knows its first sales, which the till no longer keeps', async () => {
+test('closing a long shift loads its first sales, which the till no longer has', async () => {
   const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
   const opened = run({ ...base(), stores, items: [item('coffee', 25_000)] }, openFor('ana'))
   const payments = [{ methodId: 'cash', amount: 25_000 }]
@@ -243,7 +246,7 @@ test('the count of a shift that nobody closed for weeks knows its first sales, w
   expect(sent).toHaveLength(1)
 })
 
-test('without the first sales of a long shift nothing is said of what its drawer should hold', async () => {
+test('the expected cash of a long shift is hidden while the till lacks its first sales', async () => {
   const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
   const state = run({ ...base({ showExpectedAtClose: true }), stores }, openFor('ana'))
   const history = { partial: true, from: '2026-04-01T16:00:00.000Z' }
@@ -264,13 +267,13 @@ test('without the first sales of a long shift nothing is said of what its drawer
   expect([sent.length, reports, log.length]).toEqual([1, [], 1])
 })
 
-test('on a slow network the count opens at once, so that none comes late over one that was begun', () => {
+test('the sheet to count a shift opens at once if the server doesn’t answer', () => {
   const { shifts, sheets } = createClient(run(base(), openFor('ana')), 'ana', () => new Promise(() => undefined))
   shifts.actions['close-shift']?.({ dataset: { id: 's-ana' } } as unknown as HTMLElement)
   expect(sheets).toHaveLength(1)
 })
 
-test('a manager finds the close of a shift whose keeper went home, also where each has a drawer of their own', async () => {
+test('the owner can close another member’s shift from its details, also if shifts are personal', async () => {
   const state = run(base({ personalShifts: true }), openFor('ana'))
   const detailFor = async (actor: string) => {
     const { shifts, sheets } = createClient(state, actor)
@@ -281,7 +284,7 @@ test('a manager finds the close of a shift whose keeper went home, also where ea
   expect(await detailFor('budi')).not.toContain('close-shift')
 })
 
-test('a count that was left while its old sales were read closes no shift', async () => {
+test('a count that is submitted after its sheet was closed closes no shift', async () => {
   const { shifts, sheets, sent } = createClient(run(base(), openFor('ana')), 'ana')
   shifts.closeShift('s-ana')
   const left = { dataset: { closeStep: 'review' }, isConnected: false }
@@ -289,7 +292,7 @@ test('a count that was left while its old sales were read closes no shift', asyn
   expect(sent).toEqual([])
 })
 
-test('an old shift that the server sends late opens over nothing that was begun meanwhile', async () => {
+test('shift details that load late don’t open if something else was pressed meanwhile', async () => {
   let answer = () => {}
   const late = () =>
     new Promise<void>((resolve) => {
@@ -310,7 +313,7 @@ test('an old shift that the server sends late opens over nothing that was begun 
   expect(await open(() => {})).toBe(1)
 })
 
-describe('petty cash', () => {
+describe('a cash movement', () => {
   const state = run(base(), openFor('ana'))
   const store = { ...state.stores[0], id: 'main', name: 'Main', active: true, cashOutPhotoThreshold: 50_000 }
 
@@ -336,28 +339,28 @@ describe('petty cash', () => {
   test.each([
     ['no photo up to the threshold', { type: 'out', amount: '50000' }, { ...out, ...supplier, amount: 50_000 }],
     [
-      'a photo above it',
+      'a photo above the threshold',
       { type: 'out', amount: '50001' },
       `Add the receipt photo: required above ${formatMoney(50_000)}.`,
     ],
     [
-      'one photo sent',
+      'only one photo above the threshold',
       { type: 'out', amount: '50001', cashPhoto: 'data:x' },
       { ...out, ...supplier, amount: 50_001, photos: ['data:x'] },
     ],
-    ['a reason for cash coming in', { type: 'in', amount: '1', note: ' ' }, 'Say why this cash comes in.'],
+    ['a reason if cash comes in', { type: 'in', amount: '1', note: ' ' }, 'Say why this cash comes in.'],
     [
-      'nothing of a cash out on a cash in',
+      'no supplier or photo if cash comes in',
       { type: 'in', amount: '1', note: 'Change', cashPhoto: 'data:x' },
       { shiftId: 's-ana', type: 'in', amount: 1, note: 'Change' },
     ],
-  ])('asks for %s', async (_, values, wanted) => {
+  ])('requires %s', async (_, values, wanted) => {
     expect(await send(values)).toEqual(wanted)
   })
 
   const deps = { reasonChoices: () => '', readReason: () => ({ reason: '' }), pickPhoto() {}, openShift() {} }
 
-  test('money goes back to its guests, however long their table is called', async () => {
+  test('is accepted if the table that it returns money to has a very long name', async () => {
     const { client, sheets, sent } = createClient(state, 'ana')
     const reason = `Returned to the customer · QRIS · ${'Arisan RT 05 '.repeat(9)}`
     createCashMoves(client, deps).payOut({ amount: 5_000, reason, afterPayout() {} })
@@ -367,13 +370,13 @@ describe('petty cash', () => {
   })
 
   test.each([
-    ['is still owed', {}, 1, 1, ''],
-    ['went back at another till', { isOwed: false }, 0, 0, 'went back already'],
-    ['went back there until a manager had agreed', { isSlow: true }, 1, 0, 'went back already'],
-    ['can’t be asked about', { isHeard: false }, 0, 0, 'needs a connection'],
-    ['is known here alone', { isHeard: false, isOursAlone: true }, 1, 1, ''],
-    ['was given up while the shop was asked', { isLeft: true }, 1, 0, ''],
-  ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, asked, count, message) => {
+    ['still owed', {}, 1, 1, ''],
+    ['returned at another till', { isOwed: false }, 0, 0, 'went back already'],
+    ['returned at another till while a manager approved', { isSlow: true }, 1, 0, 'went back already'],
+    ['server not reachable', { isHeard: false }, 0, 0, 'needs a connection'],
+    ['server not reachable, but only this till knows the money', { isHeard: false, isOursAlone: true }, 1, 1, ''],
+    ['sheet closed while the server was asked', { isLeft: true }, 1, 0, ''],
+  ])('returns money only while it is owed: %s', async (_what, now, asked, count, message) => {
     const { isOursAlone = false, isHeard = true, isLeft = false, isSlow = false } = now as Record<string, boolean>
     let { isOwed = true } = now as { isOwed?: boolean }
     const { client, sheets, sent } = createClient(state, 'ana')
@@ -404,37 +407,40 @@ describe('petty cash', () => {
   })
 
   test.each([
-    ['lay in this drawer', 's-ana', 39_000, 31_000, [39_000]],
-    ['lay in this drawer, and nothing else', 's-ana', 0, 31_000, []],
-    ['lay in the drawer of another shift', 'before', 39_000, 31_000, [70_000]],
-    ['lay in this drawer, as our own server hears', 's-ana', 39_000, 31_000, [70_000], true],
-    ['had left this drawer', 's-ana', 90_000, -15_000, [90_000]],
-    ['had left this drawer, as our own server hears', 's-ana', 90_000, -15_000, [75_000], true],
-  ])('of a refused sale the cash %s', async (_where, cameIn, byCard, inCash, moved, isOwn = false) => {
-    const { client, sheets, sent } = createClient(isOwn ? state : { ...state, thirdParty: true }, 'ana')
-    const came = [
-      { methodId: 'card', amount: byCard },
-      { methodId: 'cash', amount: inCash },
-    ]
-    const amount = inCash + byCard
-    const rehearsals: unknown[] = []
-    const sums: unknown[] = []
-    const command: typeof client.command = (type, data, options) => {
-      if (options?.rehearse) rehearsals.push([data, options.word])
-      sums.push(refundedAmount(state, { type, data, at: '' }))
-      return client.command(type, data, options)
-    }
-    const money = { amount, reason: 'Refused', moneyId: 'sale', came, cameIn, afterPayout() {} }
-    createCashMoves({ ...client, command }, deps).payOut(money)
-    await sheets[0]?.submit?.(formOf({}))
-    const word = inCash < 0 ? `${formatMoney(-inCash)} of it went out with the refused sale already.` : ''
-    expect(rehearsals).toEqual([[expect.objectContaining({ amount }), word]])
-    // One PIN is enough for what is sent then.
-    expect(Math.max(...sums.map(Number))).toBe(sums[0])
-    expect(sent).toEqual(moved.map((amount) => ['cash.move', expect.objectContaining({ amount })]))
-  })
+    ['card, and cash in this drawer', 's-ana', 39_000, 31_000, [39_000]],
+    ['only cash, in this drawer', 's-ana', 0, 31_000, []],
+    ['cash in another shift’s drawer', 'before', 39_000, 31_000, [70_000]],
+    ['card, and cash in this drawer, with our own server', 's-ana', 39_000, 31_000, [70_000], true],
+    ['cash that this drawer paid out', 's-ana', 90_000, -15_000, [90_000]],
+    ['cash that this drawer paid out, with our own server', 's-ana', 90_000, -15_000, [75_000], true],
+  ])(
+    'has the right amount if the money of a refused sale is returned: %s',
+    async (_where, cameIn, byCard, inCash, moved, isOwn = false) => {
+      const { client, sheets, sent } = createClient(isOwn ? state : { ...state, thirdParty: true }, 'ana')
+      const came = [
+        { methodId: 'card', amount: byCard },
+        { methodId: 'cash', amount: inCash },
+      ]
+      const amount = inCash + byCard
+      const rehearsals: unknown[] = []
+      const sums: unknown[] = []
+      const command: typeof client.command = (type, data, options) => {
+        if (options?.rehearse) rehearsals.push([data, options.word])
+        sums.push(refundedAmount(state, { type, data, at: '' }))
+        return client.command(type, data, options)
+      }
+      const money = { amount, reason: 'Refused', moneyId: 'sale', came, cameIn, afterPayout() {} }
+      createCashMoves({ ...client, command }, deps).payOut(money)
+      await sheets[0]?.submit?.(formOf({}))
+      const word = inCash < 0 ? `${formatMoney(-inCash)} of it went out with the refused sale already.` : ''
+      expect(rehearsals).toEqual([[expect.objectContaining({ amount }), word]])
+      // One PIN is enough for what is sent then.
+      expect(Math.max(...sums.map(Number))).toBe(sums[0])
+      expect(sent).toEqual(moved.map((amount) => ['cash.move', expect.objectContaining({ amount })]))
+    },
+  )
 
-  test('in a shop without shifts it is only noted that money went back', async () => {
+  test('isn’t recorded for returned money if the shop has no shifts', async () => {
     const { client, sheets, sent } = createClient(
       { ...state, settings: { ...state.settings, requireShift: false } },
       'budi',
@@ -452,7 +458,7 @@ describe('petty cash', () => {
     expect(recordPayout).toHaveBeenCalledOnce()
   })
 
-  test('a cashier without a shift of their own is led to open one', () => {
+  test('needs an own shift, which a cashier is offered to open', () => {
     const { client, sheets } = createClient(state, 'budi')
     const openShift = vi.fn()
     const toast = vi.fn<typeof client.toast>()

@@ -28,14 +28,14 @@ test.each([
   ['a word longer than the paper', ['x'.repeat(40), '5', 32], ['x'.repeat(32), `${'x'.repeat(8)}${' '.repeat(23)}5`]],
   ['a value longer than the paper', ['a', '9'.repeat(34), 32], ['a', '9'.repeat(34)]],
   ['signs that a printer lacks', ['a', '\u2212Rp\u00a05', 10], ['a    -Rp 5']],
-] as const)('%s', (_what, [label, value, width], lines) => {
+] as const)('textLine lays out %s', (_what, [label, value, width], lines) => {
   expect(textLine(label, value, width).split('\n')).toEqual(lines)
 })
 
 const start = shop({ shifts: [openShift('s', { startingCash: 100_000 })] })
 const titles = (text: string) => [...text.matchAll(/^\*([^*]+)\*$/gm)].map(([, title]) => title)
 
-it('an empty shift says so, and no more than it must', () => {
+it('the Z report of an empty shift says that there are no payments, and has only basic sections', () => {
   const { share, text } = documentOf(start)
   expect(titles(share).filter((title) => !title?.includes(':'))).toEqual([
     ...['Tobrena · Z report · shift close', 'Sales', 'By payment method', 'Cash drawer'],
@@ -45,7 +45,7 @@ it('an empty shift says so, and no more than it must', () => {
   expect(text.endsWith('\n')).toBe(true)
 })
 
-it('breaks no word on narrow paper, in any language', () => {
+it('the printed Z report fits narrow paper in any language', () => {
   for (const lang of ['id', 'en', 'fr'] as const) {
     const date = () => '02 Mar 2026, 12.00'
     const words = {
@@ -59,14 +59,14 @@ it('breaks no word on narrow paper, in any language', () => {
   }
 })
 
-it('writes the rate of a tax as its language does', () => {
+it('the Z report formats tax rates like other numbers', () => {
   const items = start.items.map((item) => ({ ...item, taxIds: ['pb1'] }))
   const taxed = { ...start, items, taxes: [{ id: 'pb1', name: 'PB1', rate: 7.5, kind: 'pb1' as const }] }
   const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 26_875 }] }
   expect(documentOf(run(taxed, command('sale.complete', sale))).share).toContain('PB1 7,5%: Rp')
 })
 
-it('money for cards, and what customers leave with the shop, stands between the sales and the payments', () => {
+it('the Z report lists sold cards, deposits and top-ups between the sales and the payments', () => {
   const customers = [{ id: 'sari', name: 'Sari' }]
   const cash = (amount: number) => ({ amount, payments: [{ methodId: 'cash', amount }] })
   const goods = sell(['tea', giftCardLine(100_000)], 115_000)
@@ -87,7 +87,7 @@ it('money for cards, and what customers leave with the shop, stands between the 
   expect(lines).toContain('Deposits and balance: +Rp 70.000')
 })
 
-it('the movements tell all cash that left the drawer, also what a refused sale had handed out', () => {
+it('the Z report’s cash out includes cash that a refused sale had paid out', () => {
   const came = [
     { methodId: 'edc-bca', amount: 45_000 },
     { methodId: 'cash', amount: -15_000 },
@@ -99,7 +99,7 @@ it('the movements tell all cash that left the drawer, also what a refused sale h
   expect(lines).toContain('− Refused sale: Rp 30.000\n− Cash of refused sales: Rp 15.000')
 })
 
-describe('a closed shift', () => {
+describe('the Z report of a closed shift', () => {
   const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   const closed = run(
     start,
@@ -108,7 +108,7 @@ describe('a closed shift', () => {
     command('shift.close', { id: 's', actualCash: 119_000, differenceReason: 'Wrong change' }),
   )
 
-  it('tells line by line how the expected cash came about, then what was counted', () => {
+  it('lists how the expected cash adds up, then the counted cash and the difference', () => {
     const { share } = documentOf(closed)
     const drawer = share.slice(share.indexOf('*Cash drawer*')).split('\n\n')[0]?.split('\n')
     expect(drawer).toEqual([
@@ -124,13 +124,13 @@ describe('a closed shift', () => {
     ])
   })
 
-  it('marks a difference, and writes what people typed as text', () => {
+  it('marks a difference, and escapes text that users typed', () => {
     const { html } = documentOf(closed)
     expect(html.text).toContain('<div class="receipt-row z-strong z-diff"><span>Difference</span>')
     expect(html.text).toContain('− Ice · &lt;b&gt;')
   })
 
-  it('adds refused sales to what is in the drawer, and takes off what refused refunds gave away', () => {
+  it('adds the cash of refused sales to the expected cash, and subtracts that of refused refunds', () => {
     const refused = { count: 1, amount: 30_000, cash: 10_000 }
     expect(documentOf(closed, refused).share).toContain('*Expected + refused cash: Rp\u00a0130.000*')
     const refunds = { count: 1, amount: -25_000, cash: -25_000 }

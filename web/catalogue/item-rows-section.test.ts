@@ -6,7 +6,7 @@ const stores = ['main', 'annex'].map((id) => ({ id, name: id }))
 const rowsFor = (can: () => boolean) =>
   createItemRows({ state: shop({ stores }), uid: () => 'new', can }, { boundStore: () => null })
 
-test('stock that was counted before an item had variants is shown, not typed for each of them', () => {
+test('the item form shows one quantity, not one per variant, in a store that counts them together', () => {
   const rows = rowsFor(() => true)
   const shirt = item('shirt', 1, { trackStock: true, stockByStore: { main: 5 } })
   const sized = { ...shirt, variants: [{ id: 's', name: 'S', price: 1 }] }
@@ -18,7 +18,7 @@ test('stock that was counted before an item had variants is shown, not typed for
   }
 })
 
-test('whoever may not change stock reads it: the sizes would be saved, and the count refused', () => {
+test('the item form has no stock fields for users who may not change stock', () => {
   const sized = item('shirt', 1, { trackStock: true, variants: [{ id: 's', name: 'S', price: 1 }] })
   expect(rowsFor(() => false).variantsFacet(sized).text).not.toContain('data-store')
 })

@@ -10,6 +10,6 @@ test.each([
   ['utf-16 without a byte order mark', Buffer.from(TEXT, 'utf16le')],
   ['big-endian utf-16', Buffer.from(`\uFEFF${TEXT}`, 'utf16le').swap16()],
   ['big-endian utf-16 without a byte order mark', Buffer.from(TEXT, 'utf16le').swap16()],
-])('reads a price list that was saved as %s', (_name, bytes) => {
+])('decodeTable reads a price list that was saved as %s', (_name, bytes) => {
   expect(decodeTable(bytes)).toBe(TEXT)
 })

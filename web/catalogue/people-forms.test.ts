@@ -3,7 +3,7 @@ import { CASHIER_CUSTOMER_FIELDS } from '../../shared/access/predicates.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { createPeopleForms } from './people-forms.ts'
 
-test('a new member starts with a role that can sign in, also where the shop put its own in place of the usual one', () => {
+test('the form for a new member preselects an active role based on the cashier role', () => {
   const evening = command('entity.upsert', { id: 'evening', name: 'Evening', base: 'cashier' }, { entity: 'roles' })
   const usual = (active: boolean) => command('entity.upsert', { id: 'cashier', active }, { entity: 'roles' })
   const startsWith = (active: boolean) => {
@@ -14,7 +14,7 @@ test('a new member starts with a role that can sign in, also where the shop put 
   expect([true, false].map(startsWith)).toEqual(['cashier', 'evening'])
 })
 
-test('what a cashier types about a customer is saved: other fields would be dropped without a word', () => {
+test('the customer form shows cashiers only the fields that they may save', () => {
   const { customers } = createPeopleForms({ state: shop(), roleId: () => 'cashier' }, { accessRows: () => [] })
   const names = customers().fields.map(({ name }) => name)
   expect(names.filter((name) => !CASHIER_CUSTOMER_FIELDS.includes(name))).toEqual([])

@@ -3,7 +3,7 @@ import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { pluginFields } from './plugin-fields.ts'
 
-test('what somebody fills in for a plugin is saved with it, and leaves the others alone', () => {
+test('saving an item stores its plugin fields, and keeps those of other plugins', () => {
   const boxes = [{ name: 'ext.loyalty.double', checked: true }]
   const form = { querySelectorAll: () => boxes } as unknown as HTMLFormElement
   const fields: PlainObject = { name: 'Kopi' }

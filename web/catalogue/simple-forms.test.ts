@@ -3,7 +3,7 @@ import { upsert } from '../../shared/testing/entities.ts'
 import { run, shop } from '../../shared/testing/shop.ts'
 import { createSimpleForms } from './simple-forms.ts'
 
-test('the first restaurant tax of a shop goes on what it sells once its owner says so', async () => {
+test('adding the first restaurant tax applies it to all items only after a confirmation', async () => {
   const state = run(shop(), upsert('taxes', { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' }))
   const sent: unknown[] = []
   let add = async (): Promise<unknown> => undefined

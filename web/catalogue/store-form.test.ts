@@ -14,7 +14,7 @@ async function closeStore(state: State, id: string): Promise<unknown> {
   return (await read?.({}, page.querySelector('form') as HTMLFormElement, { id }))?.active
 }
 
-test('a store is closed by its switch, but not during a shift, and never the only one', async () => {
+test('a store can be closed by its switch, unless it has an open shift or is the only one', async () => {
   const state = run(shop(), command('entity.upsert', { id: 'beach', name: 'Beach' }, { entity: 'stores' }))
   expect(await closeStore(state, 'beach')).toBe(false)
   const selling = run(state, command('shift.open', { id: 's1', storeId: 'beach' }))

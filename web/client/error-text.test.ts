@@ -13,7 +13,7 @@ import { createErrorText, refusalError } from './error-text.ts'
 
 const DEPS = { state: () => shop(), isSelling: () => false, isPickup: () => false, isTill: () => false }
 
-test('errors are shown in words, by who raised them', () => {
+test('errors of the engine, the server and the network are shown as texts for users', () => {
   const text = createErrorText({ ...DEPS, maySetUp: () => false })
   const stock = new EngineError('INSUFFICIENT_STOCK', '"Iced "tea"" at main has -1, needs 2')
   const answer = (status: number, message: string, code?: string) =>
@@ -50,7 +50,7 @@ test.each<[words: string, act: () => unknown]>([
     'Barcode sudah dipakai di katalog: 8991234500017. Buat ulang untuk mendapat kode baru.',
     () => fail('BARCODE_TAKEN', '8991234500017'),
   ],
-])('a refusal names its field as the form does: %s', (words, act) => {
+])('an error text names the field as its form does: %s', (words, act) => {
   setLanguage('id')
   const text = createErrorText({ ...DEPS, maySetUp: () => true })
   const nameOf = (field: string) => (field === 'value' ? 'Nilai diskon' : undefined)
@@ -72,18 +72,18 @@ test.each<[words: string, act: () => unknown]>([
   ['Beer: ', () => resolveLinePrice([hidden], item('Beer', 50_000), null, { path: 'data.lines[1]' })],
   ['Takeaway · Customer phone: required.', sell('takeaway')],
   ['GoFood: ', sell('rides')],
-])('a refusal names the dish or the order type: %s', (words, act) => {
+])('an error text names the item or the order type: %s', (words, act) => {
   const text = createErrorText({ ...DEPS, state: () => shop({ orderTypes }), maySetUp: () => false })
   expect(text(refused(act))).toContain(words)
 })
 
-test('a plugin that is off keeps what the server refused later, and nothing of a sheet that was still open', () => {
+test('the text of PLUGIN_DISABLED says that a refused command is kept, and an open sheet wasn’t saved', () => {
   const text = createErrorText({ ...DEPS, maySetUp: () => false })
   expect(text(refusalError('', { code: 'PLUGIN_DISABLED' }))).toContain('set aside, nothing is lost')
   expect(text(new EngineError('PLUGIN_DISABLED'))).toContain('nothing was saved')
 })
 
-test('a delivery platform that is switched on too early is told in words what it lacks', () => {
+test('switching on a delivery platform without a settlement customer names the missing field', () => {
   const text = createErrorText({ ...DEPS, maySetUp: () => true })
   const switchOn = () =>
     finalizeOrderType({ id: 'rides', name: 'Rides', kind: 'platform' }, { path: 'data', context: { state: {} } })

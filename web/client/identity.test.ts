@@ -10,7 +10,7 @@ test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
   ['an account', { principal: { kind: 'staff', staffId: 'owner' } }, 'owner'],
   ['an enrolled till', { principal: { kind: 'device', deviceId: 'd', storeId: 'main' } }, 'ana'],
   ['the demo', { demo: true }, 'ana'],
-])('%s acts as the right person', (_session, more, actor) => {
+])('actor() returns the right staff member for %s', (_session, more, actor) => {
   const page = Object.assign(createPageMemory(), { currentStaff: 'ana' })
   const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', ...more }) as Envelope
   expect(
@@ -29,7 +29,7 @@ const identityAt = (deviceId: string, state: State, currentStaff: string) =>
     ...inApp,
   })
 
-test('a manager sells into the drawer at hand, also when another till opened first', () => {
+test('a manager’s sales go into the shift of this till, also if another till opened one first', () => {
   const openAt = (deviceId: string, staffId: string) =>
     command('shift.open', { id: `at-${deviceId}`, staffId }, { deviceId })
   const state = run(shop(), openAt('till-1', 'ana'), openAt('till-2', 'owner'))
@@ -37,7 +37,7 @@ test('a manager sells into the drawer at hand, also when another till opened fir
   expect(shifts).toEqual(['at-till-1', 'at-till-2', 'at-till-1'])
 })
 
-test('a manager sells into the drawer at hand, also when its shift was opened on a phone', () => {
+test('a manager’s sales go into the shift that sells at this till, also if a phone opened it', () => {
   const open = (id: string, staffId: string, deviceId: string) =>
     command('shift.open', { id, staffId }, { deviceId, actor: 'owner' })
   const payments = [{ methodId: 'cash', amount: 25_000 }]
@@ -54,19 +54,19 @@ test('a manager sells into the drawer at hand, also when its shift was opened on
 const inApp = { host: 'app' as const, preferences: undefined, hasScreen: () => true, showsAllSurfaces: () => false }
 
 test.each([
-  ['that a colleague opened at their till', {}, 'till-1', 'of-mia'],
-  ['of their own at another till, where nobody opened this one', { staffId: 'ana' }, 'till-2', 'of-mia'],
-  ['and no colleague’s at another till', {}, 'till-2', undefined],
-  ['and no colleague’s where each has their own', { personalShifts: true }, 'till-1', undefined],
-  ['and no colleague’s where one is needed', { requireShift: true }, 'till-1', undefined],
-])('where no shift is needed, a cashier’s money goes into the shift %s', (_, more, deviceId, expected) => {
+  ['a colleague’s shift on the same till', {}, 'till-1', 'of-mia'],
+  ['their own shift on another till if this one has none', { staffId: 'ana' }, 'till-2', 'of-mia'],
+  ['no colleague’s shift on another till', {}, 'till-2', undefined],
+  ['no colleague’s shift if shifts are personal', { personalShifts: true }, 'till-1', undefined],
+  ['no colleague’s shift if shifts are required', { requireShift: true }, 'till-1', undefined],
+])('a cashier’s sales go into %s', (_, more, deviceId, expected) => {
   const { staffId = 'mia', ...settings } = { requireShift: false, ...more } as { staffId?: string }
   const shifts = [openShift('of-mia', { staffId, deviceId: 'till-1' })]
   const state = shop({ settings: { ...shop().settings, ...settings }, shifts })
   expect(identityAt(deviceId, state, 'ana').currentShift()?.id).toBe(expected)
 })
 
-test.each(['deleted', 'closed'])('whoever looks at a store while it is %s goes on in another', (how) => {
+test.each(['deleted', 'closed'])('another store is opened if the active one is %s', (how) => {
   const page = Object.assign(createPageMemory(), { activeStore: 'gone' })
   const [main] = shop().stores
   const stores = how === 'closed' ? [{ id: 'gone', name: 'Gone', active: false }, main] : [main]
@@ -79,7 +79,7 @@ test.each(['deleted', 'closed'])('whoever looks at a store while it is %s goes o
   expect(page.activeStore).toBe('main')
 })
 
-test('a device that its owner lent opens with a PIN, and makes nobody the owner', () => {
+test('a shared device of the owner needs a PIN, and gives members only their own role', () => {
   const page = Object.assign(createPageMemory(), { currentStaff: 'ana' })
   const principal = { kind: 'owner' } as const
   const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', principal, shared: true }) as Envelope

@@ -4,9 +4,9 @@ import { isKnownReceipt } from './known-receipt.ts'
 
 test.each([
   ['a sale', 'sale', [true, true]],
-  ['a payment of a customer, also after the server copied it', 'tab', [true, true]],
-  ['a payment of a company', 'company', [true, false]],
-])('%s takes photos and messages at our own server, and at a third-party one', (_, id, taken) => {
+  ['a customer’s payment', 'tab', [true, true]],
+  ['a company’s payment, but not with a third-party server', 'company', [true, false]],
+])('photos and messages can be added to %s', (_, id, taken) => {
   const rows = (...ids: string[]) => ids.map((rowId) => ({ id: rowId }))
   const lists = { sales: rows('sale'), accountPayments: rows('tab'), valueReceipts: rows('tab', 'company') }
   const states = [lists, { ...lists, thirdParty: true }] as unknown as State[]

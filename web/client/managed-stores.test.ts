@@ -3,11 +3,11 @@ import { shop } from '../../shared/testing/shop.ts'
 import { managedStores } from './managed-stores.ts'
 
 test.each([
-  ['who has the owner’s key', 'owner', ['main', 'beach']],
-  ['a manager of all shops', 'mia', ['main', 'beach']],
-  ['a manager of one shop', 'noa', ['beach']],
-  ['a manager who is a cashier elsewhere', 'eka', ['main']],
-])('%s is offered the open shops that they manage', (_who, actor, ids) => {
+  ['the owner’s key', 'owner', ['main', 'beach']],
+  ['a manager of all stores', 'mia', ['main', 'beach']],
+  ['a manager of one store', 'noa', ['beach']],
+  ['a manager who is a cashier in another store', 'eka', ['main']],
+])('managedStores lists the active stores of %s', (_who, actor, ids) => {
   const state = shop({
     stores: [
       { id: 'main', name: 'Sanur' },

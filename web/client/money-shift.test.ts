@@ -3,7 +3,7 @@ import { openShift, shop } from '../../shared/testing/shop.ts'
 import type { Client } from './client.ts'
 import { requireSyncedShift } from './money-shift.ts'
 
-test('nobody is asked for money beside a sale once a colleague has counted that drawer', async () => {
+test('taking money is refused if the shift was closed at another till meanwhile', async () => {
   const shifts = [openShift('shift-1')]
   const client = {
     state: shop({ settings: { requireShift: true } as never }),

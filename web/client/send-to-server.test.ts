@@ -31,7 +31,7 @@ async function after(answer: (record: Envelope['outbox'][number]) => Partial<Env
   return [told, outbox.filter(({ id }) => id === record.id).length, rejected.length, outbox.includes(other)]
 }
 
-test('what the server refused, or never heard of, is said at once and sent by nobody later', async () => {
+test('sendToServer reports a refusal or a missing connection, and removes its command from the queue', async () => {
   expect(await after(() => ({ outbox: [] }))).toEqual(['done', 0, 0, false])
   const refused = (record: object) => ({ rejected: [{ ...record, code: 'TEAM_POOL_VOIDED', message: '' }] })
   expect(await after((record) => refused(record) as unknown as Partial<Envelope>)).toEqual([

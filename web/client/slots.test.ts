@@ -5,7 +5,7 @@ import { createExtensions } from '../app/extensions.ts'
 import { html } from '../ui/html.ts'
 import { createSlotRegistry } from './slots.ts'
 
-test('a plugin shows its part only where it is on, and all or nothing of it is taken', () => {
+test('a plugin renders into slots only while it is on, and registers nothing if one slot collides', () => {
   const on = { restaurant: { enabled: true }, production: { enabled: true } }
   const context = { state: shop({}), storeId: 'main' }
   const adds = createExtensions((plugin) => pluginActive(context.state, plugin, context.storeId))

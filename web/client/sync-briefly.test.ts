@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createPageMemory } from './page-memory.ts'
 import { syncBriefly } from './sync-briefly.ts'
 
-test('nobody leaves a sheet while its step waits for what other tills did', async () => {
+test('the page is busy while syncBriefly waits for the server', async () => {
   const page = createPageMemory()
   const seen: boolean[] = []
   const sync = async () => void seen.push(page.busy)

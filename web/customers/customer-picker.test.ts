@@ -6,7 +6,7 @@ import { createPageMemory } from '../client/page-memory.ts'
 import { pageWith } from '../ui/fake-page.ts'
 import { createCustomerPicker } from './customer-picker.ts'
 
-test('a table keeps its customer if a phone that doesn’t know them chooses nobody', () => {
+test('the customer picker keeps a customer whom this device doesn’t know if nobody else is chosen', () => {
   const [page, document] = [createPageMemory(), pageWith()]
   attachCustomer(page, 'rina')
   const client = {

@@ -5,7 +5,7 @@ import { command, openShift, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from './envelope.ts'
 import { withRequeued } from './refused/send-again.ts'
 
-test('where no shift is needed, the sale of a shift that the shop never had goes into a colleague’s if the server takes that', () => {
+test('a sale refused for its shift is resent in a colleague’s shift, except to a third-party server', () => {
   const sold = command('sale.complete', { shiftId: 'early' }, { actor: 'ana' }) as ClientCommand
   const shifts = [openShift('colleague', { staffId: 'owner' })]
   const rejected = [{ id: sold.id, code: 'UNKNOWN_SHIFT', command: sold }]

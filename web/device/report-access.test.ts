@@ -9,11 +9,11 @@ test.each([
   ['a demo', { principal: { kind: 'owner' }, demo: true }, {}, false],
   ['a manager’s account', { principal: { kind: 'staff', staffId: 'ana' } }, {}, true],
   ['a cashier’s account', { principal: { kind: 'staff', staffId: 'ana' } }, { role: 'cashier' }, false],
-  ['a manager at the till', { principal: DEVICE }, { grantOf: 'ana' }, true],
-  ['a till that the last member left open', { principal: DEVICE }, { grantOf: 'budi' }, false],
+  ['a manager signed in at a till', { principal: DEVICE }, { grantOf: 'ana' }, true],
+  ['a till whose signed-in member has no grant', { principal: DEVICE }, { grantOf: 'budi' }, false],
   ['no workspace', null, {}, false],
 ])(
-  '%s reads older reports: %s',
+  'only owners and managers can load older reports from the server: %s',
   (_, envelope, { role = 'manager', grantOf = '' }: { role?: string; grantOf?: string }, reads) => {
     const client = {
       envelope,

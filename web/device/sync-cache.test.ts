@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createSyncCache } from './sync-cache.ts'
 
-test('what the server said of one business is never shown to the next', async () => {
+test('cached answers of the server aren’t shown after another workspace was opened', async () => {
   const client = {
     envelope: { deviceId: 'one', lastSync: '1' },
     request: vi.fn(async () => ({ sold: 5 })),

@@ -13,7 +13,7 @@ const failure = (work: Promise<unknown>) =>
     (error: ServerError) => error,
   )
 
-test('in the app, requests go through it: the tag and the grant travel in the address', async () => {
+test('requests through the Android app carry the ETag and the report grant in their address', async () => {
   const asked: string[] = []
   const events = new EventTarget()
   const app = createAndroid({
@@ -40,7 +40,7 @@ test('in the app, requests go through it: the tag and the grant travel in the ad
   expect(await failure(request('POST', '/api/commands', {}))).toMatchObject({ message: 'No', status: 409, code: 'NO' })
 })
 
-test('an answer that never comes counts as offline, not as a refusal', async () => {
+test('a request without an answer counts as offline, not as refused', async () => {
   vi.useFakeTimers()
   const stuck: typeof fetch = (_url, init) =>
     new Promise((_resolve, reject) => init?.signal?.addEventListener('abort', () => reject(init.signal?.reason)))
@@ -54,7 +54,7 @@ test('an answer that never comes counts as offline, not as a refusal', async () 
   expect((await failure(offline.request('GET', '/api/bootstrap')))?.status).toBeUndefined()
 })
 
-test('what a hotel, a proxy or a tunnel says in the shop’s place, and an answer that breaks off, count as offline too', async () => {
+test('answers of proxies and login pages, and incomplete ones, count as offline', async () => {
   const page = '<!DOCTYPE html><title>Welcome</title>'
   const broken = new ReadableStream({ pull: (body) => body.error(new TypeError('Connection lost')) })
   const answers = [
@@ -85,7 +85,7 @@ test('what a hotel, a proxy or a tunnel says in the shop’s place, and an answe
   expect(await failure(full.request('POST', '/api/commands', {}))).toMatchObject({ status: 500, code: 'DISK_FULL' })
 })
 
-test('a third-party server may say nothing more than that a sign-in, a disconnected display or a closed month is fine', async () => {
+test('an empty answer is accepted only for a sign-in, a removed display and a closed month', async () => {
   const { request } = createTransport({ fetch: async () => new Response('') })
   await request('POST', '/api/session', {})
   await request('DELETE', '/api/display/phone-1')
@@ -93,7 +93,7 @@ test('a third-party server may say nothing more than that a sign-in, a disconnec
   expect((await failure(request('POST', '/api/display/publish', {})))?.message).toBe(t('storage.timeout'))
 })
 
-test('a server that doesn’t know this device’s address has refused nothing, and the till says what its owner does', async () => {
+test('ORIGIN_DENIED doesn’t count as a refusal, and its text names the SHOP_URL to set', async () => {
   const answer = () => Response.json({ error: 'Elsewhere only', code: 'ORIGIN_DENIED' }, { status: 403 })
   const { request, unknownAddress } = createTransport({ fetch: async () => answer() })
   const error = await failure(request('POST', '/api/staff/grant', {}, 'https://kasir.example.id'))
@@ -102,7 +102,7 @@ test('a server that doesn’t know this device’s address has refused nothing, 
   expect(unknownAddress()).toBe('https://kasir.example.id')
 })
 
-test('the app keeps the workspace, and a refused read or write is an error', async () => {
+test('the Android app stores the workspace, and a refused read or write is an error', async () => {
   const app = createAndroid({ events: new EventTarget() })
   const storage = createStorage({ bridge: createBridge(app) })
   const workspace = { version: 1, state: {}, outbox: [], deviceId: 'android-1' } as never

@@ -35,13 +35,13 @@ function payment(total: number, commands = [saved, billed]) {
   return { line, log, printAnew: () => paper.actions?.['bill-anew']?.({} as HTMLElement) }
 }
 
-test('a cashier reads what the guests were told, where another sum is asked for by now', () => {
+test('the payment page shows the total of the guests’ bill if another amount is due by now', () => {
   expect(payment(50_000).line).toBe('')
   expect(payment(60_000).line).toMatch(/^On the guests’ bill: 50000\s+Print a new one$/)
   expect(payment(60_000, [saved]).line).toBe('')
 })
 
-test('a new bill says what is asked for: what was only changed at this till is saved before', async () => {
+test('printing a new bill first saves changes that only this till has', async () => {
   const [asSaved, changed] = [payment(50_000), payment(75_000)]
   await asSaved.printAnew()
   expect(asSaved.log).toEqual(['printed t1', 'drawn'])

@@ -34,7 +34,7 @@ function till(state: State, overrides: Partial<BillsDeps> = {}) {
   return { ...bills, client, log, messages, tap }
 }
 
-test('a bill whose printer fails is noted, shown as given, and never told to the guests’ display', async () => {
+test('a bill whose printing fails is recorded, but not shown on the customer display', async () => {
   const dispatch = async () => Promise.reject(new Error('No paper'))
   const { client, log, tap } = till(table, { dispatch })
   await expect(tap('print-bill')).rejects.toThrow('No paper')
@@ -42,7 +42,7 @@ test('a bill whose printer fails is noted, shown as given, and never told to the
   expect(log).toEqual(['drawn'])
 })
 
-test('guests are never sent a bill that has changed since it was written', async () => {
+test('a bill isn’t sent if its ticket changed since the message was written', async () => {
   const { client, messages, tap } = till(table)
   await tap('whatsapp-bill')
   const written = client.state
@@ -55,7 +55,7 @@ test('guests are never sent a bill that has changed since it was written', async
   expect(client.state.bills).toMatchObject([{ version: 1, total: 50_000 }])
 })
 
-test('a bill names what guests have paid already, and divides what is left', async () => {
+test('a bill lists dishes that are paid already, and divides what is left', async () => {
   const [{ id: lineId = '' } = {}] = table.tickets[0]?.lines ?? []
   const share = { ticketId: 't1', methodId: 'cash', amount: 25_000, lineShares: [{ lineId, quantity: 1 }] }
   const papers: string[] = []
@@ -66,14 +66,14 @@ test('a bill names what guests have paid already, and divides what is left', asy
   for (const paper of papers) expect(paper.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')).toMatch(left)
 })
 
-test('a table that has no price any more gets no bill of 0', async () => {
+test('a ticket that can’t be priced gets no bill', async () => {
   const off = { ...table, tickets: table.tickets.map((row) => ({ ...row, discount: { id: 'gone' } })) } as State
   const { client, log, tap } = till(off)
   await expect(tap('print-bill')).rejects.toThrow('UNKNOWN_DISCOUNT')
   expect([client.state.bills, log]).toEqual([undefined, ['drawn']])
 })
 
-test('a bill is out of date once its dishes cost something else', async () => {
+test('a bill is marked as out of date after a price of its dishes changed', async () => {
   const { billChip, client, tap } = till(table)
   const chip = () => String(client.state.tickets.map(billChip))
   await tap('print-bill')
@@ -83,7 +83,7 @@ test('a bill is out of date once its dishes cost something else', async () => {
   expect(chip()).toContain('out of date')
 })
 
-test('a bill writes its rates and quantities as the language of the paper does', async () => {
+test('a bill writes its rates in the language of the receipt', async () => {
   const store = { id: 'main', name: 'Kafe', serviceChargeRate: 7.5 }
   const { messages, tap } = till({ ...table, stores: [store], settings: { ...table.settings, receiptLanguage: 'id' } })
   await tap('whatsapp-bill')

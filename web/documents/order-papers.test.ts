@@ -27,7 +27,7 @@ function papers(deposits: object[]) {
   return { ...ui, jobs }
 }
 
-test('a voucher tells what was paid and what is left, and carries the number that finds the order', async () => {
+test('the voucher of an order lists its deposits, the balance due and the order number as a QR code', async () => {
   const { printOrder, jobs } = papers([
     deposit(200_000, '2026-03-02T17:00:00.000Z'),
     deposit(100_000, '2026-03-03T04:00:00.000Z'),
@@ -45,7 +45,7 @@ Refundable up to 0 h before pickup.
   expect(job?.payload.html).toContain('Budi · picked up by Wayan &lt;b&gt;')
 })
 
-test('more than the total never leaves a negative balance, and nothing is promised that no policy says or that is over', () => {
+test('the paper of an order shows no negative balance, and no refund period that doesn’t apply', () => {
   const { policy: _, ...plain } = cake
   const { model, text } = papers([deposit(600_000, cake.dueAt)]).orderPaper(plain, 'deposit')
   expect(model.order.remaining).toBe(0)
@@ -58,7 +58,7 @@ test('more than the total never leaves a negative balance, and nothing is promis
   expect(paid.orderPaper(lenient, 'voucher').text).toContain('The deposit is refundable up to the pickup time.')
 })
 
-test('an order goes by the end of its id, a deposit by its day here', () => {
+test('orderNumber is the end of the order’s id, and shortDay is a day in the shop’s time zone', () => {
   expect([orderNumber('ab1'), orderNumber(null)]).toEqual(['AB1', ''])
   expect([shortDay('2025-10-11T17:00:00Z'), shortDay('soon')]).toEqual(['12/10', ''])
 })

@@ -92,7 +92,7 @@ const share = ({ actions }: ReturnType<typeof createReceiptsUI>, id: string) =>
 
 const spaced = (text: string | undefined) => text?.replaceAll('\u00a0', ' ')
 
-test('the original goes to the printer in the language of the receipt', async () => {
+test('the original receipt is printed in the receipt language', async () => {
   const { ui, log, sent } = till(sold, { ok: true })
   await ui.printReceipt('s1')
   expect(log).toEqual([t('printer.sent')])
@@ -119,7 +119,7 @@ test('the original goes to the printer in the language of the receipt', async ()
   expect(sent[0]?.html).toContain('<h2>Warung &amp; Co</h2>')
 })
 
-test('whoever buys only a gift card reads what they paid as the total, on the original and on a copy', async () => {
+test('the receipt of a gift card shows the paid amount as its total, also on a copy', async () => {
   const { ui, sent } = till(
     run(
       studio({ settings: { ...settings, ...STUDIO.settings } }),
@@ -135,7 +135,7 @@ test('whoever buys only a gift card reads what they paid as the total, on the or
   }
 })
 
-test('a receipt is printed once as its original, on the till that sold and soon after; then as numbered copies', async () => {
+test('the original receipt is printed once, soon after the sale and on its till, then numbered copies', async () => {
   const first = (text = '') => spaced(text)?.split('\n').slice(0, 2)
   const { ui, client, sent } = till(sold, { ok: true })
   for (const _print of ['original', 'copy', 'copy']) await ui.printReceipt('s1')
@@ -151,7 +151,7 @@ test('a receipt is printed once as its original, on the till that sold and soon 
   }
 })
 
-test('a copy looks as its original did, whatever the shop is called now', async () => {
+test('a copy of a receipt keeps the name and the link that the shop had on the original', async () => {
   const presentation = receiptPresentation({ ...settings, receiptLanguage: 'en' })
   const issued = run(sold, command('receipt.issue', { saleId: 's1', presentation }))
   const renamed = { ...issued, settings: { ...settings, businessName: 'Kafe Baru', reviewUrl: '' } }
@@ -162,7 +162,7 @@ test('a copy looks as its original did, whatever the shop is called now', async 
   expect(sent[0]?.html).toContain('Warung &amp; Co')
 })
 
-test('a printer that refuses is reported with its own words, else with ours', async () => {
+test('a failed print shows the error of the printer, or else a general text', async () => {
   await expect(till(sold, { error: 'No paper' }).ui.printReceipt('s1')).rejects.toThrow('No paper')
   await expect(till(sold, { ok: false }).ui.printReceipt('s1')).rejects.toThrow(t('printer.failed'))
   const browser = till(sold)
@@ -171,7 +171,7 @@ test('a printer that refuses is reported with its own words, else with ours', as
   expect(() => browser.ui.showReceipt('gone')).toThrow(t('receipt.notFound'))
 })
 
-test('the end of a sale shows the change and the next sale, a receipt opened later what undoes it', () => {
+test('a receipt shows the change and "new sale" after the payment, and the refund if opened later', () => {
   const { ui, log } = till(sold)
   ui.showReceipt('s1', { change: 10_000 })
   // Sent on to the customer, who still waits for the change.
@@ -191,7 +191,7 @@ test('the end of a sale shows the change and the next sale, a receipt opened lat
   expect(back.log[1]).not.toContain('refund-sale')
 })
 
-test('a gift card still goes back once the tea beside it did, and then nothing does', () => {
+test('a receipt offers a refund until both its goods and its gift card were refunded', () => {
   const bought = run(studio(), sell(['tea', giftCardLine(50_000)], 65_000, { id: 's1', at: SOLD_AT }))
   const without = (state: State, lineId: number | undefined) =>
     run(state, command('sale.refund', { saleId: 's1', lines: [{ lineId, quantity: 1 }], reason: 'Cold' }))
@@ -206,7 +206,7 @@ test('a gift card still goes back once the tea beside it did, and then nothing d
   expect(offers).toEqual([true, false])
 })
 
-test('the end of a divided bill says what was left to pay, and whose note each change is for', () => {
+test('the receipt of a divided bill shows the rest that was due, and the change of each payment', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 3 }]
   const payments = [
     { methodId: 'cash', amount: 25_000, tendered: 30_000 },
@@ -223,7 +223,7 @@ test('the end of a divided bill says what was left to pay, and whose note each c
   expect(done).toContain('Rp 5.000 for Rp 30.000Rp 25.000 for Rp 50.000')
 })
 
-test('what goes on a tab was not received', () => {
+test('an amount charged to an account isn’t shown as received', () => {
   const paymentMethods = [{ id: 'tab', name: 'Tab', type: 'account', active: true }]
   const customers = [{ id: 'wayan', name: 'Wayan', active: true }]
   const sale = command('sale.complete', {
@@ -237,7 +237,7 @@ test('what goes on a tab was not received', () => {
   expect(String(spaced(log[1])).replace(/<[^>]+>/g, '')).toContain('Total Rp 25.000 · Received Rp 0 · Tab Rp 25.000')
 })
 
-test('money received against an account has a receipt of its own, which nothing undoes', () => {
+test('a payment of an account has a receipt of its own, without a refund, void or email', () => {
   const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 100_000 }]
   const row = { id: 'p1', type: 'SETTLEMENT', amount: 100_000, balanceAfter: 50_000, note: 'March', payments }
   const { ui, log } = till({ ...sold, accountPayments: [row] } as unknown as State)
@@ -247,7 +247,7 @@ test('money received against an account has a receipt of its own, which nothing 
   expect(log[1]).not.toMatch(/refund-sale|void-sale|email-receipt/)
 })
 
-test('a request that has not left the device waits for the sync, whatever its row says', () => {
+test('a receipt email is shown as not synced while its command is in the queue', () => {
   const request = command('receipt.email', { saleId: 's1', to: 'budi@example.com' })
   const state = run(sold, request)
   const { ui, client } = till(state)
@@ -257,7 +257,7 @@ test('a request that has not left the device waits for the sync, whatever its ro
   expect(status()).toContain(`<span class="tag orange">${t('receipt.pendingSync')}`)
 })
 
-test('what is shared adds up: a tax that a line was charged with comes on top of it', async () => {
+test('a shared receipt lists each tax that is added to the prices, and adds up to its total', async () => {
   const taxes = [
     { id: 'PB1', name: 'PB1', rate: 10, kind: 'pb1' as const },
     { id: 'luxury', name: 'PPnBM', rate: 20 },
@@ -277,7 +277,7 @@ test('what is shared adds up: a tax that a line was charged with comes on top of
   ])
 })
 
-test('a weight is written as the language of the receipt writes numbers', async () => {
+test('a receipt writes weights with the decimal sign of its language', async () => {
   const weighed = {
     id: 's2',
     lines: [{ itemId: 'rice', quantity: 1.233 }],
@@ -291,7 +291,7 @@ test('a weight is written as the language of the receipt writes numbers', async 
   expect(sent[0]?.text).toContain('1,233 x rice')
 })
 
-test('neither a template nor a shared text hides that a sale was voided', async () => {
+test('a voided sale is marked on its receipt and in its shared text, whatever the template', async () => {
   const voided = run(
     sold,
     command('sale.refund', { saleId: 's1', void: true, lines: [{ lineId: 1, quantity: 2 }], reason: 'Twice' }),
@@ -306,7 +306,7 @@ test('neither a template nor a shared text hides that a sale was voided', async 
 })
 
 test.each(['', '{{total}}'])(
-  'a printer that takes text hears that money went back, and of which sale: %s',
+  'the printed receipt of a refund names the original sale, with the template "%s"',
   async (receiptTemplate) => {
     const given = run(
       sold,
@@ -323,14 +323,14 @@ test.each(['', '{{total}}'])(
   },
 )
 
-test('a template is filled in one pass, and names it does not know come back', () => {
+test('a receipt template is filled in once, and keeps unknown placeholders', () => {
   const receiptTemplate = '{{ businessName }} {{Total}} {{ total }}{{footer}}\n\n'
   const state = { ...sold, settings: { ...sold.settings, receiptTemplate, receiptFooter: ' $& {{total}}' } }
   const text = withPresentation(state, null, (paper) => renderReceiptTemplate(paper, state.sales[0] as ReceiptRecord))
   expect(spaced(text)).toBe('Warung & Co {{Total}} Rp 50.000 $& {{total}}\n')
 })
 
-test('a template tells what was paid, and the coins that it was rounded by', () => {
+test('a receipt template can show the payments, the rounding to coins and the change', () => {
   const receiptTemplate = '{{total}}\n{{payments}}\n{{totalCharged}}\n{{change}}'
   const state = run(
     shop({

@@ -8,27 +8,30 @@ const takes = async () => undefined
 const page = (dataset: object) => ({ documentElement: { dataset } }) as unknown as Document
 
 test.each<[device: string, navigator: object, shown: string[]]>([
-  ['shares', { share: takes, clipboard: { writeText: takes } }, []],
-  ['had its share sheet closed again', { share: refuses('AbortError'), clipboard: { writeText: takes } }, []],
-  ['fails to share', { share: refuses('NotAllowedError'), clipboard: { writeText: takes } }, ['copied']],
-  ['has a clipboard only', { clipboard: { writeText: takes } }, ['copied']],
-  ['may not write to its clipboard', { clipboard: { writeText: refuses('NotAllowedError') } }, ['by hand']],
-  ['has neither, as over a plain address', {}, ['by hand']],
-])('a text leaves a device that %s', async (_device, navigator, shown) => {
-  const log: string[] = []
-  const client = { toast: (text: string) => log.push(text), showModal: (title: string) => log.push(title) }
-  const bridge = { native: () => false, bridgeCall: () => undefined }
-  const shareText = createShareText(
-    client as unknown as Parameters<typeof createShareText>[0],
-    bridge,
-    navigator,
-    page({}),
-  )
-  await shareText({ title: 'Receipt', text: 'Total: 1', copied: 'copied', heading: 'by hand' })
-  expect(log).toEqual(shown)
-})
+  ['sharing works', { share: takes, clipboard: { writeText: takes } }, []],
+  ['share sheet closed', { share: refuses('AbortError'), clipboard: { writeText: takes } }, []],
+  ['sharing fails', { share: refuses('NotAllowedError'), clipboard: { writeText: takes } }, ['copied']],
+  ['only a clipboard', { clipboard: { writeText: takes } }, ['copied']],
+  ['clipboard refused', { clipboard: { writeText: refuses('NotAllowedError') } }, ['by hand']],
+  ['neither sharing nor a clipboard', {}, ['by hand']],
+])(
+  'shareText copies a text that can’t be shared, or shows it to be copied by hand: %s',
+  async (_device, navigator, shown) => {
+    const log: string[] = []
+    const client = { toast: (text: string) => log.push(text), showModal: (title: string) => log.push(title) }
+    const bridge = { native: () => false, bridgeCall: () => undefined }
+    const shareText = createShareText(
+      client as unknown as Parameters<typeof createShareText>[0],
+      bridge,
+      navigator,
+      page({}),
+    )
+    await shareText({ title: 'Receipt', text: 'Total: 1', copied: 'copied', heading: 'by hand' })
+    expect(log).toEqual(shown)
+  },
+)
 
-test('what somebody practises is shared with nobody', async () => {
+test('shareText refuses to share anything in training mode', async () => {
   const left: string[] = []
   const bridge = { native: () => true, bridgeCall: (name: string) => left.push(name) }
   const client = {} as Parameters<typeof createShareText>[0]

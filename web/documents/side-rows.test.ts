@@ -24,7 +24,7 @@ function papers(state: State, sale: ReceiptRecord) {
 
 const sale: ReceiptRecord = { id: 's1', type: 'SALE', lines: [], at: '2026-03-02T04:00:00Z' }
 
-test('whoever picks an order up reads on every paper what was paid before, and what is left of it', () => {
+test('each form of a pickup’s receipt shows its deposit, what was returned and what is left', () => {
   const payments: PaymentRow[] = [
     { methodId: 'value:deposit', name: 'Deposit', type: 'deposit', amount: 50_000, depositId: 'd1' },
   ]
@@ -42,7 +42,7 @@ test('whoever picks an order up reads on every paper what was paid before, and w
   }
 })
 
-test('what paid ahead is called as its paper speaks', () => {
+test('each form of a receipt names a prepaid balance in its own language', () => {
   const { settings } = shop()
   const state = { ...shop(), settings: { ...settings, receiptLanguage: 'id' as const } }
   const payments: PaymentRow[] = [
@@ -52,7 +52,7 @@ test('what paid ahead is called as its paper speaks', () => {
     expect(paper).not.toContain('Prepaid balance')
 })
 
-test('the code of a card stands on the paper that hands it over, and on no other', () => {
+test('the code of a gift card is on the original receipt only, not on copies or in messages', () => {
   const valueLine = { name: 'Gift', valueType: 'giftcard', amount: 100_000, account: 'card:9f3a77aa' } as ValueLine
   cardCodes.set('9f3a77aa', 'GIFT-1234')
   const forms = papers(shop(), { ...sale, valueLines: [valueLine] } as ReceiptRecord)
@@ -61,7 +61,7 @@ test('the code of a card stands on the paper that hands it over, and on no other
   expect(forms.copy).toContain('Card ****77aa')
 })
 
-test('every paper tells where the shop is once, by the name that its store had when it sold', () => {
+test('each form of a receipt names the store once, as it was called at the sale', () => {
   const at = (businessName: string, storeName: string) => {
     const state = shop({ stores: [{ id: 'main', name: 'Renamed' }] })
     const forms = papers({ ...state, settings: { ...state.settings, businessName } }, { ...sale, storeName })
@@ -71,7 +71,7 @@ test('every paper tells where the shop is once, by the name that its store had w
   expect(new Set(at('Kedai', 'Kedai'))).toEqual(new Set(['Kedai']))
 })
 
-test('a tip is told in the language of its paper, also where that is the language of the device', () => {
+test('each form of a receipt shows the tip in the receipt’s language', () => {
   const state = { ...shop(), sales: [{ ...sale, tip: 5_000 }] } as unknown as State
   expect(state.settings.receiptLanguage).toBe('')
   for (const paper of Object.values(papers(state, { ...sale, tip: 5_000 }))) {
@@ -79,7 +79,7 @@ test('a tip is told in the language of its paper, also where that is the languag
   }
 })
 
-test('who paid a share of a table in cash got the change then: the last receipt tells only that of the last guest', () => {
+test('a receipt leaves out the change of shares that were paid before', () => {
   const cash = { methodId: 'cash', name: 'Cash', type: 'cash' }
   const payments: PaymentRow[] = [
     { ...cash, amount: 20_000, tendered: 50_000, ticketPaymentId: 'p1' },
@@ -91,7 +91,7 @@ test('who paid a share of a table in cash got the change then: the last receipt 
   }
 })
 
-test('every paper says what was paid beyond the total, so that the payments add up to it', () => {
+test('each form of a receipt shows surcharges and rounding, so that the payments add up', () => {
   const payments: PaymentRow[] = [
     { methodId: 'wallet', name: 'GoWallet', type: 'ewallet', amount: 20_000, surcharge: 300, surchargeRate: 1.5 },
     { methodId: 'cash', name: 'Cash', type: 'cash', amount: 10_250, rounding: -250 },

@@ -24,7 +24,7 @@ const tax = (id: string, rate: number, overrides: Partial<Tax> = {}): Tax => ({
   ...overrides,
 })
 
-test('a message names every tax, and says which the prices hold already', () => {
+test('a receipt message lists each tax, and marks those that the prices include', () => {
   const taxes = [tax('PPN', 11, { included: true }), tax('Luxury', 2.5, { receiptLabel: 'PPnBM' })]
   const items = [item('ring', 111_000, { taxIds: ['PPN', 'Luxury'] })]
   const payments = [{ methodId: 'cash', amount: 113_775 }]
@@ -41,7 +41,7 @@ test('a message names every tax, and says which the prices hold already', () => 
   ])
 })
 
-test('a tax on top is never called included, not even where the prices hold service and the restaurant tax', () => {
+test('a receipt message never marks a tax as included that is added to the prices', () => {
   const taxes = [tax('Luxury', 20), tax('PB1', 10, { kind: 'pb1' })]
   const items = [item('ring', 100_000, { taxIds: ['Luxury'] }), item('coffee', 11_000, { taxIds: ['PB1'] })]
   const stores = [{ id: 'main', name: 'Main', pricesInclude: 'all' as const }]
@@ -57,7 +57,7 @@ test('a tax on top is never called included, not even where the prices hold serv
   ])
 })
 
-test('money received against an account has a total, and nothing that adds up to it', () => {
+test('the message for an account’s payment shows only the total and the payment', () => {
   const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 100_000 }]
   const row = { id: 'p1', type: 'SETTLEMENT', amount: 100_000, balanceAfter: 0, payments }
   const state = { ...shop(), accountPayments: [row] } as unknown as State

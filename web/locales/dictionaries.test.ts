@@ -32,12 +32,12 @@ test.each(Object.entries(faults))('no text %s', (_, isFault) => {
   expect(rows.filter(([key, row]) => isFault(key, row)).map(([key]) => key)).toEqual([])
 })
 
-test('no key is given twice', () => {
+test('no text key is defined twice', () => {
   const keys = rows.map(([key]) => key)
   expect(keys.filter((key, at) => keys.indexOf(key) !== at)).toEqual([])
 })
 
-test('in French no line begins with a sign that a space sets apart', () => {
+test('French texts have no breaking space before a punctuation mark', () => {
   const isBroken = (text: Text) => formsOf(text).some((form) => / [:;?!%»]|« /.test(form))
   expect(Object.entries(DICTIONARIES.fr).filter(([, text]) => isBroken(text))).toEqual([])
 })

@@ -6,7 +6,7 @@ import type { PayRow, PaySession } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import { createPickupPayment } from './pickup-payment.ts'
 
-test('two payments by deposit take together what was paid ahead for the order', () => {
+test('two deposit payments for one pickup can’t take more than was paid in advance', () => {
   const settings = { ...studio().settings, orders: { enabled: true } } as State['settings']
   const order = {
     id: 'o',

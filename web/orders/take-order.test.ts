@@ -3,7 +3,7 @@ import { item, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { basketLines, toOrderLine } from './take-order.ts'
 
-test('two cartons are ordered as the bottles in them', () => {
+test('an order line counts cartons as the single items in them', () => {
   const carton = { id: 'carton', name: 'Carton', factor: 24, active: true, purchasable: true, sellable: true }
   const state = shop({ items: [item('water', 5_000, { units: [carton] })] })
   const line = { id: 'web-1', itemId: 'water', quantity: 2, unitId: 'carton', modifierIds: [], negotiatedPrice: 1 }
@@ -14,20 +14,20 @@ const step = { id: 'inside', name: 'Inside', min: 6, max: 6, choices: [{ itemId:
 const box = item('box', 45_000, { menu: { allocation: 'list', steps: [step] } })
 const choices = [{ stepId: 'inside', itemId: 'donut', quantity: 6 }]
 
-test('whoever packs an ordered box reads what the customer chose for it', () => {
+test('the note of an order line lists the choices of its set menu', () => {
   const state = shop({ items: [item('donut', 8_000), box] })
   const line = { id: 'web-1', itemId: 'box', quantity: 2, modifierIds: [], note: 'With a bow' }
   expect(toOrderLine(state, { ...line, choices }, 'main').note).toBe('6× donut · With a bow')
 })
 
-test('nobody pays ahead for a box that a third-party server would not hand out', () => {
+test('a set menu with choices can’t be ordered for another day with a third-party server', () => {
   const state = shop({ items: [item('donut', 8_000), box] })
   const page = { basket: [{ itemId: 'box', quantity: 1, choices }] } as unknown as Client['page']
   expect(basketLines({ page }, state)).toHaveLength(1)
   expect(() => basketLines({ page }, { ...state, thirdParty: true })).toThrow('doesn’t keep what was chosen for “box”')
 })
 
-test('a dish with an open price is not ordered for nothing', () => {
+test('an item with an open price can’t be ordered for another day', () => {
   const state = shop({ items: [item('bouquet', 0, { variablePrice: true })] })
   const ordered = (overrides: object) => {
     const basket = [{ itemId: 'bouquet', quantity: 1, ...overrides }]

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createAttemptStore } from '../device/store/attempt-store.ts'
 import { createPaymentStatus } from './attempt-service.ts'
 
-test('money that a provider refused to return is asked for anew, and never twice while it is under way', async () => {
+test('a refund that the provider refused is requested again, but not while another one is pending', async () => {
   const states: Record<string, string> = {}
   let answer = 'failed'
   const status = createPaymentStatus({
@@ -32,7 +32,7 @@ test('money that a provider refused to return is asked for anew, and never twice
   expect(Object.keys(states)).toHaveLength(2)
 })
 
-test('a terminal that was asked in an outage asks nobody for money once the order was paid in cash', async () => {
+test('card payments requested in an outage are cancelled once their sale was paid otherwise', async () => {
   // Only the answer of the second one was lost.
   const states: Record<string, string> = { arrived: 'awaiting_customer' }
   let isDown = true

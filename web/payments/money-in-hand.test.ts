@@ -89,7 +89,7 @@ function till(others: string[] = []) {
   }
 }
 
-test('an order that is put aside takes along what was paid of it, once, whoever said that it came', async () => {
+test('saving an order books its received payments as shares of the ticket, once', async () => {
   const { money, store, page, open, pays, does, shares } = till()
   money.recordSeen(pays('qris'), open)
   // Its provider has answered, but the till never went on with it.
@@ -108,13 +108,9 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
 })
 
 test.each([
-  ['to whom it was given', {}, [{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }]],
-  [
-    'and pays for the table and its fee where no share has a tip',
-    { thirdParty: true },
-    [{ amount: 29_902, surcharge: 598 }],
-  ],
-])('the tip of an order that is put aside goes along with its money, %s', async (_name, server, shares) => {
+  ['the tip and its staff member', {}, [{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }]],
+  ['all of the money as a share with a third-party server', { thirdParty: true }, [{ amount: 29_902, surcharge: 598 }]],
+])('saving an order that was paid with a tip books %s', async (_name, server, shares) => {
   const { money, page, open, pays, does, state, envelope } = till()
   Object.assign(envelope.state, server)
   const tip: PayExtra = { name: 'tip', tip: () => 5_000, saleData: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
@@ -126,7 +122,7 @@ test.each([
   expect(state().ticketPayments).toMatchObject(shares)
 })
 
-test('a payment page shows what is in hand, whatever it looked like when that came', () => {
+test('the payment page shows all received payments, whatever rows it had before', () => {
   const { money, open, pays } = till()
   const [first, second] = [pays('qris'), pays('qris')]
   money.recordSeen(first, open)
@@ -142,7 +138,7 @@ test('a payment page shows what is in hand, whatever it looked like when that ca
   expect(paid([])).toEqual([[2, 'money-2']])
 })
 
-test('what went back of it pays for nothing any more, out of a drawer or by its provider', () => {
+test('money that was returned no longer pays for its order, whether in cash or by the provider', () => {
   const { money, store, open, pays, does } = till()
   money.recordSeen(pays('qris'), open)
   const amounts = () => [open.rows, []].map((rows) => money.currentRows({ ...open, rows }).map(({ amount }) => amount))
@@ -165,7 +161,7 @@ test('what went back of it pays for nothing any more, out of a drawer or by its 
   expect(money.openPayments()).toEqual([])
 })
 
-test('a card whose answer was lost is asked about in its own row, though another way was chosen there meanwhile', () => {
+test('a card payment whose answer was lost keeps its method, though another one was chosen since', () => {
   const { money, store, open, pays } = till()
   const row = pays('terminal')
   const body = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
@@ -175,7 +171,7 @@ test('a card whose answer was lost is asked about in its own row, though another
   expect(money.currentRows(open).map(({ id, methodId }) => [id, methodId])).toEqual([[row.id, 'terminal']])
 })
 
-test('a till goes on after an update with the money that the version before has stored', () => {
+test('received payments that the previous version stored still count after an update', () => {
   const { money, store } = till()
   const body = { id: 'money-0', methodId: 'qris', amount: 25_000, saleId: 'sale-1' }
   const row = {
@@ -199,7 +195,7 @@ test('a till goes on after an update with the money that the version before has 
   ])
 })
 
-test('what the shop refused stands in the list of refusals alone, also while it goes again from there', async () => {
+test('a payment of a refused sale isn’t also listed as received money, even while it is resent', async () => {
   const { money, store, open, pays, does, envelope, page, shares } = till()
   money.recordSeen(pays('qris'), open)
   does(SAVED)
@@ -214,7 +210,7 @@ test('what the shop refused stands in the list of refusals alone, also while it 
   expect(store.all()).toEqual([])
 })
 
-test('a table gets what it owes, and what came above its bill stands in the list of refusals', async () => {
+test('a ticket takes what it owes of a received payment, and the rest is listed as refused', async () => {
   const { money, page, open, pays, does, shares, listed } = till()
   money.recordSeen(pays('qris'), open)
   does(
@@ -240,7 +236,7 @@ test('a table gets what it owes, and what came above its bill stands in the list
   expect(money.openPayments()).toEqual([])
 })
 
-test('of a payment that was too much, its fee went back as well', async () => {
+test('returning a part of a card payment includes the part’s fee', async () => {
   const { money, open, pays, does } = till()
   money.recordSeen(pays('edc'), open)
   does(
@@ -250,7 +246,7 @@ test('of a payment that was too much, its fee went back as well', async () => {
   expect(money.openPayments().map(({ attempt }) => attempt.amount)).toEqual([15_000])
 })
 
-test('a slip that its guest showed at another till too counts there, and no longer on the payment page here', () => {
+test('a slip that counts at another till no longer counts on the payment page of this one', () => {
   const { money, page, open, pays, does } = till()
   Object.assign(page, { currentTicket: 't1' })
   money.recordSeen(Object.assign(pays('edc'), { edcReference: '590183599' }), open)
@@ -261,7 +257,7 @@ test('a slip that its guest showed at another till too counts there, and no long
   expect([money.openPayments(), money.currentRows(open)]).toEqual([[], []])
 })
 
-test('what came for a table that others closed pays nothing of its guests’ next order', async () => {
+test('money received for a closed ticket isn’t used for the next ticket of its table', async () => {
   const { money, page, open, pays, does, shares, listed } = till()
   Object.assign(page, { currentTicket: 't1' })
   money.recordSeen(pays('qris'), open)
@@ -271,7 +267,7 @@ test('what came for a table that others closed pays nothing of its guests’ nex
   expect([shares(), listed()]).toEqual([[], [['TICKET_CLOSED', 'money-1', 25_000]]])
 })
 
-test('what came for an order that another till has handed over goes back by the list of refusals', async () => {
+test('money received for an order that another till handed over is listed as refused', async () => {
   const { money, page, open, pays, listed } = till()
   Object.assign(page, { basket: LINES.map((line) => ({ ...line, pickupEngagementId: 'o' })) })
   money.recordSeen(pays('qris'), open)
@@ -279,7 +275,7 @@ test('what came for an order that another till has handed over goes back by the 
   expect(listed()).toEqual([['TICKET_CLOSED', 'money-1', 25_000]])
 })
 
-test('a locked till leaves its order, and nobody takes a slip whose number is being typed', async () => {
+test('received payments of an open order are booked only once the till is locked', async () => {
   const { money, open, pays, does, shares, typing } = till()
   money.recordSeen(pays('qris'), open)
   does(SAVED)
@@ -291,7 +287,7 @@ test('a locked till leaves its order, and nobody takes a slip whose number is be
   expect(shares()).toEqual([['money-1', 'qris', 25_000]])
 })
 
-test('another window leaves the money of an open one alone, and takes over that of one that was closed', async () => {
+test('a window takes over the received payments of another one only after that one was closed', async () => {
   const others = ['w1']
   const { money, anew, page, open, pays, does, shares } = till(others)
   money.recordSeen(pays('qris'), open)
@@ -305,7 +301,7 @@ test('another window leaves the money of an open one alone, and takes over that 
   expect(shares()).toEqual([['money-1', 'qris', 25_000]])
 })
 
-test('who has paid for a new card gets the money back where its code went with the page', async () => {
+test('money received for a new gift card is listed as refused if the page lost the card’s code', async () => {
   const { money, anew, open, pays, listed } = till()
   const row = pays('qris')
   money.recordSeen(row, { ...open, basket: [{ id: 'l2', itemId: 'gift', quantity: 1, code: 'ref' }] })
@@ -317,37 +313,40 @@ test('who has paid for a new card gets the money back where its code went with t
 })
 
 test.each([
-  ['the same long number is one slip', '481516', '481516', 'till-2', [0, 0]],
-  ['a word that is typed for every card proves nothing', 'BCA', 'BCA', 'till-2', [1, 1]],
-  ['nor do zeros', '000000', '000000', 'till-2', [1, 1]],
-  ['another number may be the same slip, typed another way', '000481516', '481516', 'till-2', [1, 1]],
-  ['what this till typed before was another guest’s', '481516', '481516', 'till-1', [1, 1]],
-])('a guest shows their slip at a colleague’s till while this one is off: %s', async (_name, here, there, by, left) => {
-  const { money, anew, page, open, pays, does, shares, listed, envelope } = till()
-  envelope.deviceId = 'till-1'
-  money.recordSeen(Object.assign(pays('qris'), { reference: here }), open)
-  const share = { id: 'there', ticketId: 't1', methodId: 'qris', amount: 25_000, reference: there, verified: true }
-  does(SAVED, { ...command('ticket.pay', share), at: LATER_ON, deviceId: by })
-  page.basket = []
-  const back = anew()
-  await back.takeOverPayments()
-  // Its table isn't paid twice with it: people compare the slips, on its payment page and once it is closed.
-  expect([shares().length, back.openPayments().length]).toEqual([1, left[0]])
-  expect(back.similarSlipOf(open.rows[0] as PayRow)?.there).toBe(left[0] ? there : undefined)
-  does({
-    ...command('sale.complete', {
-      id: 's',
-      ticketId: 't1',
-      lines: LINES,
-      payments: [{ methodId: 'qris', amount: 25_000 }],
-    }),
-    at: LATER_ON,
-  })
-  await back.bookPayments()
-  expect(listed()?.length).toBe(left[1])
-})
+  ['same long number', '481516', '481516', 'till-2', [0, 0]],
+  ['same word', 'BCA', 'BCA', 'till-2', [1, 1]],
+  ['only zeros', '000000', '000000', 'till-2', [1, 1]],
+  ['same number with zeros before it', '000481516', '481516', 'till-2', [1, 1]],
+  ['same number, typed at this till before', '481516', '481516', 'till-1', [1, 1]],
+])(
+  'a slip is recognized as one that another till booked only if its number proves it: %s',
+  async (_name, here, there, by, left) => {
+    const { money, anew, page, open, pays, does, shares, listed, envelope } = till()
+    envelope.deviceId = 'till-1'
+    money.recordSeen(Object.assign(pays('qris'), { reference: here }), open)
+    const share = { id: 'there', ticketId: 't1', methodId: 'qris', amount: 25_000, reference: there, verified: true }
+    does(SAVED, { ...command('ticket.pay', share), at: LATER_ON, deviceId: by })
+    page.basket = []
+    const back = anew()
+    await back.takeOverPayments()
+    // Its table isn't paid twice with it: people compare the slips, on its payment page and once it is closed.
+    expect([shares().length, back.openPayments().length]).toEqual([1, left[0]])
+    expect(back.similarSlipOf(open.rows[0] as PayRow)?.there).toBe(left[0] ? there : undefined)
+    does({
+      ...command('sale.complete', {
+        id: 's',
+        ticketId: 't1',
+        lines: LINES,
+        payments: [{ methodId: 'qris', amount: 25_000 }],
+      }),
+      at: LATER_ON,
+    })
+    await back.bookPayments()
+    expect(listed()?.length).toBe(left[1])
+  },
+)
 
-test('a sale of before whose slip went back meanwhile asks for it no more, but for the cash beside it', () => {
+test('a refused sale is settled if its payment was returned, but not if it also took cash', () => {
   const slip = { methodId: 'qris', amount: 25_000 }
   for (const [payments, how] of [
     [[slip], 'returned'],

@@ -3,7 +3,7 @@ import { addRow, type PayExtra, type PaySession } from '../checkout/pay-session.
 import type { Client } from '../client/client.ts'
 import { createProviderRow, type ProviderDeps } from './provider-row.ts'
 
-test('a terminal is asked for nothing while its payment has a tip that it could never take', () => {
+test('a card terminal isn’t asked for a payment with a tip, which it can’t take', () => {
   const { extra } = createProviderRow({} as Client, {} as ProviderDeps)
   const tip: PayExtra = { name: 'tip', tip: () => 3_000 }
   const session = { methods: [], rows: [], extras: [extra, tip] } as unknown as PaySession

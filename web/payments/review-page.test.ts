@@ -3,7 +3,7 @@ import { csv } from '../../shared/core/csv.ts'
 import { mergedById } from './review-history.ts'
 import { reviewCsvRows } from './review-page.ts'
 
-test('the export holds what staff typed as text, never as a formula', () => {
+test('the export of payments writes a typed formula as text', () => {
   const row = {
     at: 'now',
     number: 'A1-1',
@@ -19,7 +19,7 @@ test('the export holds what staff typed as text, never as a formula', () => {
   expect(line).toBe(`"now","A1-1","Bank","5","ok","0","'=1+1","a|b"`)
 })
 
-test('what this device holds counts for more than what was read before', () => {
+test('mergedById keeps the last of several rows with the same id', () => {
   const [read, other, held] = [
     { id: 'a', total: 1 },
     { id: 'b', total: 1 },

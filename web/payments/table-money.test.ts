@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { PaySession } from '../checkout/pay-session.ts'
 import { createTableMoney } from './table-money.ts'
 
-test('money that is on a receipt by now is not offered to the next guests of its table', async () => {
+test('money that is on a receipt is no longer offered to the next guests of its table', async () => {
   const sales: object[] = []
   const heard = { id: 'pay-1', methodId: 'terminal', amount: 31_000, hasCome: true, tables: ['t1'] }
   const client = {

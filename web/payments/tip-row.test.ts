@@ -51,7 +51,7 @@ function sheet() {
 
 const paid = ({ payments }: SaleRow) => payments.map(({ amount, tip, tendered }) => [amount, tip ?? 0, tendered ?? 0])
 
-test('a tip comes on top of the exact cash, or out of the change', () => {
+test('a tip is added to exact cash, or taken from the change', () => {
   const exact = sheet()
   exact.tip(5_000)
   expect(payFigures(exact.session)).toMatchObject({ remaining: 0, change: 0, collect: 45_000 })
@@ -67,7 +67,7 @@ test('a tip comes on top of the exact cash, or out of the change', () => {
   expect(note.gaps()).toEqual([t('tip.cashShort')])
 })
 
-test('a tip says to whom it goes as long as nobody was chosen', () => {
+test('a tip names its default staff member until another one is chosen', () => {
   const { tip, giveTo, drawn } = sheet()
   tip(5_000)
   expect(drawn()).toContain(`${t('tip.staff')} · Ana`)
@@ -75,7 +75,7 @@ test('a tip says to whom it goes as long as nobody was chosen', () => {
   expect(drawn()).not.toContain(`${t('tip.staff')} · `)
 })
 
-test('each guest’s tip goes to whom they chose, or to who served them', () => {
+test('each guest’s tip goes to the chosen staff member, or else to the one who sells', () => {
   const { session, tip, giveTo, sold } = sheet()
   const [first] = session.rows
   const second = addRow(session, 'cash', 20_000)
@@ -92,7 +92,7 @@ test('each guest’s tip goes to whom they chose, or to who served them', () => 
   ])
 })
 
-test('the guest with the large note gets the change and gives the tip, whoever pays after them', () => {
+test('a guest who pays with a large note gets the change and gives the tip, also if others pay later', () => {
   const { session, tip, drawn, sold } = sheet()
   Object.assign(session.rows[0] as object, { share: 20_000, amount: 30_000 })
   tip(4_000)
@@ -106,7 +106,7 @@ test('the guest with the large note gets the change and gives the tip, whoever p
   ])
 })
 
-test('guests who pay apart each give their own', () => {
+test('guests who pay separately each give their own tip', () => {
   const { session, tip, sold } = sheet()
   const [first] = session.rows
   Object.assign(first as object, { share: 25_000, amount: 25_000 })
@@ -123,7 +123,7 @@ test('guests who pay apart each give their own', () => {
   ])
 })
 
-test('a tip in cash leaves alone what another guest has transferred', () => {
+test('a tip in cash doesn’t change the card payment of another guest', () => {
   const { session, tip } = sheet()
   const [first] = session.rows
   changeMethod(session, first as never, session.methods.find(({ type }) => type === 'card') as never)
@@ -133,7 +133,7 @@ test('a tip in cash leaves alone what another guest has transferred', () => {
   expect(session.rows.map(({ amount }) => amount)).toEqual([25_000, 20_000])
 })
 
-test('a tip needs a payment: where nothing is due there is none, and one that only brings a tip goes with other cash', () => {
+test('a payment that is only a tip joins other cash, and is refused if there is none', () => {
   const { session, tip, gaps, drawn, sold } = sheet()
   const [first] = session.rows
   Object.assign(addRow(session, 'cash'), { amount: 5_000 })
@@ -148,7 +148,7 @@ test('a tip needs a payment: where nothing is due there is none, and one that on
   expect(payFigures(session).tips).toBe(5_000)
 })
 
-test('the field for another amount holds the tip of the payment at hand', () => {
+test('the field for another tip amount shows the tip of the selected payment', () => {
   const { session, typeTip, field } = sheet()
   Object.assign(session.rows[0] as object, { share: 25_000, amount: 25_000 })
   typeTip('7000')
@@ -158,7 +158,7 @@ test('the field for another amount holds the tip of the payment at hand', () => 
   expect(field()).toBe('')
 })
 
-test('"No tip" is about the payment at hand, also where it takes none and another guest gives one', () => {
+test('"No tip" removes only the tip of the selected payment, also if its method takes none', () => {
   const { session, tip, gaps } = sheet()
   tip(5_000)
   session.methods = [...session.methods, { id: 'villa', name: 'Villa', type: 'account' }]
@@ -171,9 +171,13 @@ test('"No tip" is about the payment at hand, also where it takes none and anothe
 })
 
 test.each([
-  ['left for the order', { id: 'ahead', type: 'deposit' }, null],
-  ['confirmed by a provider', { id: 'terminal', type: 'card', provider: 'edc' }, { id: 'a1', amount: 40_000 }],
-])('money %s brings no tip, whatever was chosen before it took the place of cash', (_, method, came) => {
+  ['a deposit', { id: 'ahead', type: 'deposit' }, null],
+  [
+    'a payment confirmed by a provider',
+    { id: 'terminal', type: 'card', provider: 'edc' },
+    { id: 'a1', amount: 40_000 },
+  ],
+])('%s has no tip, though one was chosen while the method was cash', (_, method, came) => {
   const { session, tip, gaps } = sheet()
   tip(5_000)
   const methods = [{ ...method, name: method.id }]

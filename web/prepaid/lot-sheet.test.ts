@@ -4,7 +4,7 @@ import { sell, studio } from '../../shared/testing/studio.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import { createLotSheet } from './lot-sheet.ts'
 
-test('money and uses can be taken off on every phone: numeric keyboards of iPhones have no minus', () => {
+test('the sheet of a prepaid balance opens a keyboard with a minus, also on an iPhone', () => {
   const state = run(studio(), sell(['pass'], 95_000))
   let sheet = ''
   const showModal = (_: string, body: unknown) => {

@@ -30,23 +30,23 @@ function paid(basket: BasketLine[], options = {}): number[] {
 }
 
 test.each<[string, BasketLine[], object, number[]]>([
-  ['the last use pays one class of two', [line('a'), line('b')], {}, [0]],
-  ['and the one that somebody chose', [line('a'), line('b', 'class', { redeem: {} })], {}, [1]],
-  ['declined, it stays off', [line('a', 'class', { redeem: null })], {}, []],
-  ['nothing else is for it', [line('a', 'tea')], {}, []],
+  ['one of two classes', [line('a'), line('b')], {}, [0]],
+  ['the class for which it was chosen', [line('a'), line('b', 'class', { redeem: {} })], {}, [1]],
+  ['no class for which it was declined', [line('a', 'class', { redeem: null })], {}, []],
+  ['no other item', [line('a', 'tea')], {}, []],
   [
-    'a discount keeps it off',
+    'no class with a discount',
     [line('a', 'class', { discount: { type: 'fixed', value: 5_000, name: 'Friend' } })],
     {},
     [],
   ],
-  ['it goes with its customer', [line('a', 'class', { redeem: {} })], { customerId: 'budi' }, []],
-  ['by hand only', [line('a')], { auto: false }, []],
-])('a pass with one use left: %s', (_, basket, options, places) => {
+  ['no class of another customer', [line('a', 'class', { redeem: {} })], { customerId: 'budi' }, []],
+  ['no class by itself if autoRedeem is off', [line('a')], { auto: false }, []],
+])('a punch card with one use left pays for %s', (_, basket, options, places) => {
   expect(paid(basket, options)).toEqual(places)
 })
 
-test('each line of two tells what both leave on the card, as their receipt does', () => {
+test('each of two lines shows how many uses both leave on the punch card', () => {
   const { linePill } = usesIn(run(studio(), sell(['pass'], 95_000)), [line('a'), line('b')])
   expect([0, 1].map((index) => /\d+ left after/.exec(String(linePill(index)))?.[0])).toEqual([
     '8 left after',

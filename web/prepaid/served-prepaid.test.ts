@@ -3,7 +3,7 @@ import { NOON, shop } from '../../shared/testing/shop.ts'
 import { cardRef } from '../../shared/value/cards.ts'
 import { createReportLoader } from './served-prepaid.ts'
 
-test('the code of an old card never stands in an address', async () => {
+test('the code of a gift card is never sent as part of a web address', async () => {
   const asked: string[] = []
   const client = {
     state: shop({ history: { partial: true } }),

@@ -21,7 +21,7 @@ const order = {
 const settings = { ...studio().settings, orders: { enabled: true } } as State['settings']
 const state = run(studio({ settings }), command('engagement.save', order), take('a', 100_000), take('b', 50_000))
 
-test('deposits pay the oldest first, each row with its own; what an order holds pays nothing else', () => {
+test('payments by deposit use the oldest one first, and none that belongs to an order', () => {
   const client = {
     state,
     page: { basket: [], customerId: 'sari' },
@@ -51,7 +51,7 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
   expect(() => run(state, sell([{ itemId: 'tea', quantity: 8 }], payments))).not.toThrow()
 })
 
-test('a card pays for nobody else: it is asked for anew once its payment was changed to cash', () => {
+test('a payment changed from a gift card to cash and back asks for the card again', () => {
   let asked = 0
   const session = {
     priced: { state },

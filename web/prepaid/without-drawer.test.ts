@@ -6,7 +6,7 @@ import { createPageMemory } from '../client/page-memory.ts'
 import { createBatchSheet } from './batch-sheet.ts'
 import { createCustomerValue } from './customer-value.ts'
 
-test('what moves no money is done without a shift: credit for a deposit, and cards that an account pays', async () => {
+test('refunds to store credit and gift cards charged to an account need no shift', async () => {
   const voucher = item('voucher', 50_000, { kind: 'value', value: { type: 'voucher', bearer: true } } as object)
   const tab = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
   const { items, paymentMethods } = shop()

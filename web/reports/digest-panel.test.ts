@@ -41,28 +41,34 @@ function openPanel(answer: () => Promise<unknown>, overrides: Partial<Client> = 
 const FAILED_MAIL = { text: 'Words', deliveries: [{ day: '2026-03-03', to: 'a@b.id', status: 'failed' }] }
 
 test.each([
-  ['the server’s words', async () => ({ text: 'From the server' }), {}, 'From the server', null],
-  ['its own without a network', async () => ({}), { networkDown: () => true }, LOCAL_SIGNATURE, t('digest.local')],
-  ['that nobody got the mail', async () => FAILED_MAIL, {}, 'Words', t('digest.sentAgain')],
+  ['the text of the server', async () => ({ text: 'From the server' }), {}, 'From the server', null],
   [
-    'its own after a failure',
+    'the device’s own text without a network',
+    async () => ({}),
+    { networkDown: () => true },
+    LOCAL_SIGNATURE,
+    t('digest.local'),
+  ],
+  ['that a failed email is sent again', async () => FAILED_MAIL, {}, 'Words', t('digest.sentAgain')],
+  [
+    'the device’s own text after an error of the server',
     () => Promise.reject(new Error('Full')),
     {},
     LOCAL_SIGNATURE,
     t('digest.failed', { error: 'Full' }),
   ],
-])('a device shows %s', async (_, answer, more, text, notice) => {
+])('the daily summary shows %s', async (_, answer, more, text, notice) => {
   const words = await openPanel(answer, more).loadPanel()
   expect(words).toContain(text)
   if (notice) expect(words).toContain(notice)
 })
 
-test('nobody is told that a third-party server sends a failed mail again', async () => {
+test('the daily summary doesn’t say that a third-party server sends a failed email again', async () => {
   const words = await openPanel(async () => FAILED_MAIL, { state: { ...state, thirdParty: true } }).loadPanel()
   expect([words.includes('a@b.id'), words.includes(t('digest.sentAgain'))]).toEqual([true, false])
 })
 
-test('the day that ended last is asked for once a minute, however often the page is drawn', async () => {
+test('the daily summary of the last full day is requested once a minute at most', async () => {
   const { loadPanel, asked, clock } = openPanel(async () => ({ text: 'Words' }))
   await loadPanel()
   await loadPanel()

@@ -6,7 +6,7 @@ import { setLanguage } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { createDashboardUI } from './overview.ts'
 
-test('goods that a shop gave up years ago push none that it lacks out of sight', () => {
+test('the dashboard leaves inactive items out of the low stock', () => {
   setLanguage('en')
   const old = Array.from({ length: 9 }, (_, at) => item(`old-${at}`, 5_000, { trackStock: true, active: false }))
   const state = shop({ items: [...old, item('tea', 5_000, { trackStock: true })] })

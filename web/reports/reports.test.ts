@@ -35,7 +35,7 @@ test.each([
   ['employees', 'reports.col.net'],
   ['hours', 'reports.col.net'],
   ['categories', 'reports.col.net'],
-] as const)('the file of %s adds up to what was sold', (table, total) => {
+] as const)('the exported report of %s adds up to the net sales', (table, total) => {
   const { columns, rows } = reportTable(table)
   const column = columns(labels).find(({ label }) => label === t(total))
   expect(sum([...rows(data)], (row) => Number(column?.value(row)))).toBe(breakdown.totals.net)
@@ -45,7 +45,7 @@ test.each([
   ['of a punch card has a name in the language of the screen', { kind: 'line' }, 'Punch card'],
   ['for a reason of the shop keeps its name', { kind: 'line', reasonId: 'own' }, 'Carnet'],
   ['of a promotion keeps its name', { kind: 'promotion' }, 'Carnet'],
-] as const)('the discount %s', (_title, grant, label) => {
+] as const)('a reported discount %s', (_title, grant, label) => {
   const row = { staffId: 'ayu', staffName: null, reason: 'Carnet', count: 1, amount: 2_500, ...grant }
   const column = reportTable('discounts')
     .columns({ ...labels, reason: (_id, text) => text ?? '' })
@@ -79,7 +79,7 @@ function openPage(storeAllowed = (_id: string) => true) {
   return { page, draw: () => pages.reports().text }
 }
 
-test('each kind of report has its words, and draws whatever two busy shops did', () => {
+test('each tab of the reports has its texts, and shows no undefined values', () => {
   const { page, draw } = openPage()
   for (const { id, tables } of REPORT_TABS) {
     page.tab = id
@@ -91,14 +91,14 @@ test('each kind of report has its words, and draws whatever two busy shops did',
   }
 })
 
-test('who runs one of two shops reads its figures, and is offered no other', () => {
+test('the reports offer a manager only the stores that they may see', () => {
   const { page, draw } = openPage((id) => id === 'annex')
   page.activeStore = 'annex'
   const [options] = /<select.*?<\/select>/s.exec(draw()) ?? []
   expect(options?.match(/value="[^"]*"/g)).toEqual(['value="annex"'])
 })
 
-test('reports go along to another shop', () => {
+test('the reports change to another store with the active store', () => {
   const { page, draw } = openPage()
   const chosen = () => /value="([^"]*)" selected/.exec(draw())?.[1]
   const before = chosen()
@@ -106,7 +106,7 @@ test('reports go along to another shop', () => {
   expect([before, chosen()]).toEqual(['main', 'annex'])
 })
 
-test('the overview names what was paid with a method that the shop deleted since', () => {
+test('the dashboard names a payment method that was deleted since', () => {
   const client = {
     state: { ...state, paymentMethods: [] },
     page: createPageMemory(),
@@ -123,7 +123,7 @@ test('the overview names what was paid with a method that the shop deleted since
   expect(pages.dashboard().text).toMatch(/>Cash</)
 })
 
-test('after midnight today is still the evening of a bar whose day begins at four', () => {
+test('the business day goes on after midnight until the hour at which the store’s day begins', () => {
   const stores = state.stores.map((store) => ({ ...store, dayStartsAt: '04:00' }))
   const client = { state: { ...state, stores }, now: () => '2026-03-04T16:30:00.000Z' }
   expect(currentBusinessDay(client, 'main')).toBe('2026-03-04')

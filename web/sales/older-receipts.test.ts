@@ -97,7 +97,7 @@ async function office(more: readonly Command[] = []) {
 
 const ids = ({ sales }: State) => sales.filter((row) => row.type === 'SALE').map((row) => row.id)
 
-test('older receipts come when they are asked for, stand in their place and stay', async () => {
+test('older receipts are loaded on request, stay in order, and don’t change their customer’s debt', async () => {
   const { client, older, refresh } = await office()
   expect(ids(client.state)).toEqual(['day-10', 'day-0'])
   // The tab of the sale that isn't here, less the refund that is.
@@ -115,7 +115,7 @@ test('older receipts come when they are asked for, stand in their place and stay
   expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
 })
 
-test('a third-party server sends the photos and the customer of an old sale beside it, and they stay', async () => {
+test('photos and customer changes that a third-party server sends with an old sale are kept', async () => {
   const { client, older, refresh, books } = await office()
   const change = { saleId: 'day-50', at: agoDays(49) }
   const changes = {
@@ -148,7 +148,7 @@ const dinner = [
 ]
 const debts = (state: State) => ['cust:budi', 'firm'].map((id) => receivableBalance(state, id))
 
-test('whoever reads old receipts sees the same debts as before, also where a refund came off a bill', async () => {
+test('loading old receipts doesn’t change debts, also after a refund of a bill that was transferred', async () => {
   const { client, older } = await office([...dinner, commandAt(0, 'sale.refund', oneBack)])
   expect(debts(client.state)).toEqual([0, 15_000])
   await older.loadOlder({ storeId: 'main', q: '' })
@@ -167,7 +167,7 @@ function refundDish(state: State) {
   }
 }
 
-test('an old dinner comes off the bill of whoever took it over, and then out of what they had paid', async () => {
+test('a refund of an old sale lowers the debt of the account that took it over, then returns money', async () => {
   const { client, older, refresh, push, waitForAnswers, books } = await office(dinner)
   await older.ensureSale('dinner')
   await refresh()
@@ -198,7 +198,7 @@ test('an old dinner comes off the bill of whoever took it over, and then out of 
   for (const state of [client.state, books()]) expect(refundDish(state).ways).toEqual([['cash', 25_000]])
 })
 
-test('a receipt that stays is still given back once its refund is older than the window too', async () => {
+test('a loaded receipt keeps its refund after both are older than the window', async () => {
   const { client, older } = await office()
   await older.ensureSale('day-40')
   const { state } = client
@@ -206,7 +206,7 @@ test('a receipt that stays is still given back once its refund is older than the
   expect(keepFetched(monthLater, state).sales.map((row) => row.type)).toEqual(['SALE', 'REFUND'])
 })
 
-test('an old receipt keeps its original when it is printed again', async () => {
+test('a loaded receipt keeps its original document after a copy was printed', async () => {
   const original = commandAt(40, 'receipt.issue', { saleId: 'day-40', presentation: {} })
   const { client, older, push, refresh } = await office([original])
   await older.ensureSale('day-40')
@@ -220,7 +220,7 @@ test('an old receipt keeps its original when it is printed again', async () => {
   expect(kinds(client.state)).toEqual(['original', 'copy'])
 })
 
-test('an old receipt keeps its earlier corrections, and the queue makes a new one again', async () => {
+test('a loaded receipt keeps its older payment corrections, and gets new ones from the queue', async () => {
   const { client, older } = await office()
   await older.ensureSale('day-50')
   const { state } = client
@@ -229,7 +229,7 @@ test('an old receipt keeps its earlier corrections, and the queue makes a new on
   expect(kept?.map(({ id }) => id)).toEqual(['day-45'])
 })
 
-test('store credit stays the same once somebody reads the old receipts', async () => {
+test('loading old receipts doesn’t change the store credit of their customer', async () => {
   const credit = { payments: [{ methodId: 'value:prepaid', amount: 25_000 }] }
   const lines = [{ itemId: 'coffee', quantity: 1 }]
   const refund = { id: 'credit', saleId: 'day-50', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', ...credit }
@@ -245,7 +245,7 @@ test('store credit stays the same once somebody reads the old receipts', async (
   }
 })
 
-test('a shift that began before the window gets all its receipts', async () => {
+test('ensureShift loads all receipts of a shift that began before the window', async () => {
   const { client, older } = await office()
   client.networkDown = () => true
   // Without them its report would show a day without sales.
@@ -257,7 +257,7 @@ test('a shift that began before the window gets all its receipts', async () => {
   await older.ensureShift('old')
 })
 
-test('a till keeps all the sales of a shift that stays open, unless it was away while another till sold in it', async () => {
+test('a till keeps all sales of a long open shift, unless it didn’t sync for too long', async () => {
   const { client, older } = await office()
   await older.ensureShift('old')
   const { state } = client
@@ -274,7 +274,7 @@ test('a till keeps all the sales of a shift that stays open, unless it was away 
   expect(isWhole(pulledIn(25, { shifts: [closed] }))[0]).toBe(false)
 })
 
-test('a report over days that are not here is asked of the server, once', async () => {
+test('a report on days that this device lacks is requested from the server, once', async () => {
   const { reports, asked, waitForAnswers } = await office()
   const recent = { storeId: 'main', from: '2026-02-20', to: '2026-03-02', timeZone: 'Asia/Makassar' }
   expect(reports.report('summary', recent)).toMatchObject({ value: { transactions: 2 } })

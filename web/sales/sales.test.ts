@@ -83,7 +83,7 @@ describe('the sales list', () => {
   ]
   const customers = [{ id: 'wayan', name: 'Ibu Wayan' }]
 
-  test('each day has its own total, less what was given back, even when the page cuts it short', () => {
+  test('shows the total of each day less its refunds, also if the page cuts the day short', () => {
     const { ui, page } = pages({ sales, customers })
     page.listLimit = 1
     expect(text(ui.pages.sales())).toContain(`Monday, 2 March${money(25_000)}`)
@@ -95,13 +95,13 @@ describe('the sales list', () => {
     expect(all).toContain('gone')
   })
 
-  test('a day stays one group when one of its receipts arrives late', () => {
+  test('keeps a day in one group if one of its receipts arrives late', () => {
     const { ui } = pages({ sales: [...sales.slice(2), ...sales.slice(0, 2)], customers })
     const all = text(ui.pages.sales())
     expect([...all.matchAll(/#A1-(\d)/g)].map(([, id]) => id)).toEqual(['4', '3', '2', '1'])
   })
 
-  test('a sale whose payment was put right shows how it was really paid', () => {
+  test('shows the corrected payment method of a sale', () => {
     const correction = { saleId: '1', to: [{ methodId: 'qris' }] } as PaymentCorrection
     const { ui } = pages({ sales: sales.slice(0, 1), paymentCorrections: [correction] })
     expect(text(ui.pages.sales())).toMatch(/Walk-in customer ?QRIS/)
@@ -112,7 +112,7 @@ describe('the sales list', () => {
     ['a1-2', ['2']],
     ['KOLEGA', ['3']],
     ['nothing', []],
-  ])('a search for %s', (search, found) => {
+  ])('finds receipts by customer, number or payment tag: %s', (search, found) => {
     const { ui, page } = pages({ sales, customers })
     page.search = search
     const ids = [...ui.pages.sales().text.matchAll(/data-action="receipt" data-id="(\w+)"/g)].map(([, id]) => id)
@@ -120,7 +120,7 @@ describe('the sales list', () => {
   })
 })
 
-describe('open tickets', () => {
+describe('the page of open tickets', () => {
   const ticket = (id: string, name: string, overrides: Partial<Ticket> = {}): Ticket => ({
     id,
     name,
@@ -130,11 +130,11 @@ describe('open tickets', () => {
   const stores = [{ id: 'main', name: 'Main', active: true, ticketNames: ['Table 2', 'Table 1'] }] as State['stores']
   const tickets = [ticket('a', 'Zoe'), ticket('b', ''), ticket('c', 'Table 1'), ticket('d', ' table 1 ')]
 
-  test('places come in the order of the shop, other names after them', () => {
+  test('sorts tickets by the places of the shop, then by other names', () => {
     expect(sortTicketsByPlace(tickets, ['Table 2', 'Table 1']).map(({ id }) => id)).toEqual(['c', 'd', 'b', 'a'])
   })
 
-  test('two tickets of one place make its tile a plain one; a waiter sees it taken without seeing them', () => {
+  test('shows a place as occupied to a waiter who may not see its tickets', () => {
     const { ui } = pages({ tickets, stores }, { actor: 'wira' })
     const page = ui.pages.tickets().text
     expect(page).toContain('1 free of 2')

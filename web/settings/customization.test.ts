@@ -10,7 +10,7 @@ test.each<[Language, string, string[]]>([
   ['fr', 'especes', ['paymentMethods']],
   ['en', 'payment  photo', ['proofPhoto']],
   ['en', 'elephant', []],
-])('in %s "%s" finds its cards', (language, search, found) => {
+])('searching the settings in %s for "%s" shows the matching cards', (language, search, found) => {
   setLanguage(language)
   const client = { state: shop(), render() {} }
   const document = { querySelectorAll: () => [], querySelector: () => null } as unknown as Document

@@ -7,7 +7,7 @@ import { createDataPages } from './data-pages.ts'
 
 setLanguage('en')
 
-test('the log leads back to a price that was changed before an evening of sales', () => {
+test('the activity log shows older changes after more rows were requested', () => {
   const at = '2026-05-01T04:00:00.000Z'
   const changes = [{ field: 'price', from: 100_000, to: 10_000 }]
   const priceChange = { id: 'c0', type: 'entity.upsert', actor: 'mila', at, data: { name: 'Ikan bakar', changes } }

@@ -6,20 +6,24 @@ import { draftRecord, previewTotal } from './order-type-draft.ts'
 const [dineIn] = DEFAULT_ORDER_TYPES as [OrderType]
 
 test.each([
-  ['a fee of nothing is no fee', { feeName: 'Box', feeAmount: '' }, { fee: null }],
-  ['a fee in whole rupiah', { feeName: ' Box ', feeAmount: '2000' }, { fee: { name: 'Box', amount: 2000, pb1: true } }],
-  ['a rate of zero is a rate', { serviceChargeRate: '0' }, { serviceChargeRate: 0 }],
-  ['only a platform has a commission', { commissionPercent: '20' }, { commission: null }],
+  ['drops a fee without an amount', { feeName: 'Box', feeAmount: '' }, { fee: null }],
   [
-    'a platform is settled on its account',
+    'reads a fee in whole rupiah',
+    { feeName: ' Box ', feeAmount: '2000' },
+    { fee: { name: 'Box', amount: 2000, pb1: true } },
+  ],
+  ['keeps a service charge of 0 %', { serviceChargeRate: '0' }, { serviceChargeRate: 0 }],
+  ['drops the commission of a type that is no platform', { commissionPercent: '20' }, { commission: null }],
+  [
+    'keeps the commission of a platform, and drops its payment methods',
     { kind: 'platform', commissionPercent: '20', paymentMethodIds: ['cash'], requires: ['externalRef', 'phone'] },
     { commission: { percent: 20, fixed: 0 }, paymentMethodIds: [], requires: ['phone', 'externalRef'] },
   ],
-])('%s', (_name, values, expected) => {
+])('draftRecord %s', (_name, values, expected) => {
   expect(draftRecord(values, dineIn)).toMatchObject(expected)
 })
 
-test('the preview follows the rules of a sale', () => {
+test('the preview of an order type has the total of a real sale', () => {
   const state = run(shop(), command('entity.upsert', { id: 'main', serviceChargeRate: 10 }, { entity: 'stores' }))
   const totalOf = (values: object) => previewTotal(state, draftRecord({ ...values }, dineIn), 'main').total
   expect(totalOf({})).toBe(110_000)

@@ -19,14 +19,14 @@ const resetField = 'plugin-store-reset:restaurant:beach:claimMinutes'
 const commonField = 'plugin-config:restaurant:claimMinutes'
 
 test.each<[string, FormValues, unknown[]]>([
-  ['nothing changed', { [commonField]: '10', [storeField]: '20' }, []],
+  ['nothing', { [commonField]: '10', [storeField]: '20' }, []],
   [
-    'one store of two switched off',
+    'the switch of one store',
     { 'plugin:restaurant:beach': false },
     [['plugins.disable', { id: 'restaurant', storeId: 'beach' }]],
   ],
   [
-    'back to the common value, which changes too',
+    'the common value, and a store reset to it',
     { [commonField]: '15', [storeField]: '10', [resetField]: '1' },
     [
       ['plugins.configure', { id: 'restaurant', config: { claimMinutes: 15 } }],
@@ -34,20 +34,20 @@ test.each<[string, FormValues, unknown[]]>([
     ],
   ],
   [
-    'back to common, then a new value',
+    'a store reset, then given a new value',
     { [storeField]: '30', [resetField]: '1' },
     [['plugins.configure', { id: 'restaurant', storeId: 'beach', config: { claimMinutes: 30 } }]],
   ],
   [
-    'an emptied number',
+    'a number that was emptied',
     { [commonField]: '' },
     [['plugins.configure', { id: 'restaurant', config: { claimMinutes: 0 } }]],
   ],
-])('%s', (_name, values, expected) => {
+])('pluginChanges returns the commands for the changed fields: %s', (_name, values, expected) => {
   expect(pluginChanges(state, values)).toEqual(expected)
 })
 
-test('only what was changed in the form is sent: another owner may have changed the rest meanwhile', async () => {
+test('saving the plugins sends only the switches that were changed in the form', async () => {
   let save: SubmitHandler = () => {}
   let options: SheetOptions = {}
   const sent: string[] = []

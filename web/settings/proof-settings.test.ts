@@ -8,7 +8,7 @@ import { createProofSettings } from './proof-settings.ts'
 
 setLanguage('en')
 
-test('the tags of a shop keep their places, and none stands twice', async () => {
+test('a payment tag can be renamed in its place but not repeated, and a store has 30 at most', async () => {
   let submit: SubmitHandler | null = null
   const client = {
     state: shop({ stores: [{ id: 'main', name: 'Main', proofTags: ['BCA', 'BRI'] }] }),

@@ -8,7 +8,7 @@ setLanguage('en')
 const formOf = (...fields: object[]) =>
   ({ elements: fields.map((field) => ({ type: 'text', dataset: {}, ...field })) }) as unknown as HTMLFormElement
 
-test('a page sends what was changed on it, as the settings hold it', () => {
+test('changedSettings returns only the fields that differ from the stored settings', () => {
   const settings = { ...defaultSettings(), businessName: 'Warung Senja', loyaltyRate: 1 }
   const form = formOf(
     { name: 'businessName', value: ' Warung Senja ' },
@@ -32,7 +32,7 @@ test.each([
   ['', null],
   ['500 ribu', null],
   ['1e3', null],
-])('notes and coins typed as "%s"', (text, amounts) => {
+])('readDenominations reads whole amounts, and refuses other text: "%s"', (text, amounts) => {
   const read = () => readDenominations(text)
   if (amounts) expect(read()).toEqual(amounts)
   else expect(read).toThrow('positive whole amounts')

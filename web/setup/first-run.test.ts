@@ -54,7 +54,7 @@ function firstRun(state: State, refuses = '') {
 const business = { businessName: 'Toko Ombak', profile: 'retail' }
 const pins = { pin: '2468', pinConfirm: '2468' }
 
-test('finished again after a refusal, nothing is there twice, and what was sold stays sold', async () => {
+test('repeating the setup after an error adds nothing twice, and doesn’t restore stock that was sold', async () => {
   const { client, next } = firstRun(createState(), 'settings.update')
   await next(business)
   await next({ staffName: 'Wayan', ...pins })
@@ -68,7 +68,7 @@ test('finished again after a refusal, nothing is there twice, and what was sold 
   expect(settings).toMatchObject({ businessName: 'Toko Ombak', onboarding: 'done', allowNegativeStock: false })
 })
 
-test('steps that stood open while another device took them change nothing any more', async () => {
+test('setup steps that are still open change nothing if another device finished the setup', async () => {
   const { client, sent, next } = firstRun(createState())
   await next(business)
   client.state = run(client.state, command('settings.update', { businessName: 'Senja', onboarding: 'done' }))
@@ -77,7 +77,7 @@ test('steps that stood open while another device took them change nothing any mo
   expect(sent).toEqual([])
 })
 
-test('an owner from the sign-up goes on where it ended, and chooses a PIN last', async () => {
+test('the setup continues with the owner’s name after a sign-up, and saves the PIN last', async () => {
   const signedUp = run(
     createState(),
     upsert('staff', { id: 'ketut', name: 'Ketut', role: 'owner' }),
@@ -93,7 +93,7 @@ test('an owner from the sign-up goes on where it ended, and chooses a PIN last',
   expect(client.state.settings).toMatchObject({ businessType: 'cafe', plugins: { restaurant: { enabled: true } } })
 })
 
-test('a café that says no more than what it is gets its kitchen', async () => {
+test('the setup of a café turns on its kitchen stations and adds sample items', async () => {
   const { client, next } = firstRun(createState())
   await next({ ...business, profile: 'cafe' })
   await next({ staffName: 'Wayan', ...pins })
@@ -102,7 +102,7 @@ test('a café that says no more than what it is gets its kitchen', async () => {
   expect(client.state.items.map(({ id }) => id)).toContain('sample-cafe-espresso')
 })
 
-test('a shop that takes over the settings of a café later charges its guests for service as that does', async () => {
+test('importing the settings of a café into a shop also applies its service charge', async () => {
   const settings = async (profile: string) => {
     const { client, next } = firstRun(createState())
     await next({ ...business, profile })
@@ -116,7 +116,7 @@ test('a shop that takes over the settings of a café later charges its guests fo
   expect(orderTypeList(state)[0]).toMatchObject({ id: 'dine_in', serviceCharge: true })
 })
 
-test('only the owner of a real, empty shop is led through it', () => {
+test('the setup is offered only to the owner of a real, empty shop', () => {
   const state = createState()
   const isOffered = (more: Partial<Envelope> = {}, role = 'owner') =>
     needsOnboarding({ demo: false, principal: { kind: 'owner' }, state, ...more } as Envelope, role)

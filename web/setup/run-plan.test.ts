@@ -6,7 +6,7 @@ import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { runPlan } from './run-plan.ts'
 
-test('a row that this shop can’t take keeps nothing else of its file out', async () => {
+test('importing a file leaves out a row that is refused, and keeps all others', async () => {
   const choices = [{ itemId: 'cake', supplement: 0, isDefault: true as const }]
   const menu = { allocation: 'list' as const, steps: [{ id: 'bite', name: 'Bite', min: 1, max: 1, choices }] }
   // Its price became free after the set menu was made.

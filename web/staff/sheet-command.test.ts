@@ -19,7 +19,7 @@ const sheet = (kind: FilledSheet['kind'], overrides: Partial<FilledSheet> = {}):
 })
 const sentData = (filledSheet: FilledSheet) => sheetCommand(filledSheet, state, proofs).data
 
-test('an empty line is no zero, and each counted one keeps its time, unless the clock was put back since', () => {
+test('a stock count skips empty lines, and keeps the time of each line unless the clock went back', () => {
   const lines = [
     { itemId: 'beer', actual: '0', countedAt: '2026-03-02T01:00:00.000Z' },
     { itemId: 'rice', actual: '' },
@@ -33,7 +33,7 @@ test('an empty line is no zero, and each counted one keeps its time, unless the 
   expect(actualLines('delivery', lines, '')).toEqual([{ itemId: 'beer', quantity: 0 }])
 })
 
-test('an approval on a till that may not know the quantities tells none that the manager left as it was', () => {
+test('approving a transfer sends only the quantities that the manager changed', () => {
   const revealed = new Map([
     ['beer|', 12],
     ['rice|', 3],
@@ -56,7 +56,7 @@ test('an approval on a till that may not know the quantities tells none that the
   expect(sentData(sheet('transfer-approve', { meta: { transfer, hidden: true } }))).toEqual({ id: 't' })
 })
 
-test('what a kind of loss hides is not sent, and what it asks for is', () => {
+test('a stock operation needs the fields that its type requires, and doesn’t send hidden ones', () => {
   const [breakage] = defaultStaffConfig().stockOpsTypes
   const fields = { opType: 'breakage', reason: 'Fell', note: 'x' }
   expect(refusal(() => sentData(sheet('stockop', { fields })))).toContain('Add a photo')
@@ -69,7 +69,7 @@ test('what a kind of loss hides is not sent, and what it asks for is', () => {
   })
 })
 
-test('a warehouse of more lines than one paper holds is sent in parts', () => {
+test('a stock count with more lines than one document holds is sent in parts', () => {
   const lines = Array.from({ length: 1_100 }, (_, at) => ({ itemId: `i${at}`, quantity: at }))
   const parts = splitCount({
     type: 'staff.count.submit',

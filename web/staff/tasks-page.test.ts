@@ -5,7 +5,7 @@ import type { Client, SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import { createTasksPage } from './tasks-page.ts'
 
-test('a manager changes a task of another shop without naming that shop, which the server would refuse', async () => {
+test('editing a task of another store doesn’t send the store, which the server would refuse', async () => {
   const sent: object[] = []
   let submit: SubmitHandler | null = null
   const client = {

@@ -2,7 +2,7 @@ import { Window } from 'happy-dom'
 import { expect, test } from 'vitest'
 import { CHARGE_SCREEN, chargeFields, readCharges } from './charge-rows.ts'
 
-test('a delivery that cost more than one thing on its way gets a row for each', () => {
+test('a delivery can have several additional costs', () => {
   const { document } = new Window() as unknown as { document: Document }
   document.body.innerHTML = `<form>${chargeFields()}</form>`
   const form = document.querySelector('form') as HTMLFormElement

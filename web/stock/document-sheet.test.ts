@@ -8,7 +8,7 @@ import { html } from '../ui/html.ts'
 import { createDocumentLines } from './document-lines.ts'
 import { createDocumentSheet, documentStatusName, documentTypeName } from './document-sheet.ts'
 
-test('the list of papers names every kind and status in words, and no two kinds alike', () => {
+test('each type and status of a stock document has a name, and no two types have the same', () => {
   const kinds = documentTypes.map(documentTypeName)
   expect(new Set(kinds).size).toBe(kinds.length)
   const statuses = ['partial', ...documentStatuses]
@@ -49,13 +49,13 @@ async function openStored(paper: object) {
   return { statuses: [...choices.matchAll(/<option value="(\w+)"/g)].map(([, id]) => id), costs: sheet.costs }
 }
 
-test('a count that was put aside can be given up, one that was applied is done', async () => {
+test('a stock count that is a draft can be cancelled, and an applied one can’t', async () => {
   const statuses = async (status: string) => (await openStored({ type: 'inventory_count', status, lines: [] })).statuses
   expect(await statuses('draft')).toEqual(['applied', 'draft', 'cancelled'])
   expect(await statuses('applied')).toEqual(['applied', 'draft'])
 })
 
-test('goods on their way are received at the costs that they were sent with', async () => {
+test('a transfer is received at the costs that it was sent with', async () => {
   const costs = async (line: object) => {
     const lines = [{ itemId: 'beer', quantity: 1, ...line }]
     return (await openStored({ type: 'transfer_shipment', status: 'sent', toStoreId: 'ubud', lines })).costs
@@ -63,7 +63,7 @@ test('goods on their way are received at the costs that they were sent with', as
   expect([await costs({ cost: 20_000 }), await costs({})]).toEqual([true, false])
 })
 
-test('a stock operation can take goods off on every phone: numeric keyboards of iPhones have no minus', () => {
+test('a stock operation opens a keyboard with a minus, also on an iPhone', () => {
   const page = pageWith(html`<div id="modal-root"></div>`)
   stubGlobalPage(page)
   const client = { state: stockRoom(), now: () => '2026-03-02T04:00:00.000Z', toast: () => undefined }

@@ -26,7 +26,7 @@ function scan(svg: string): string {
 }
 
 test.each(['2000000000015', '5901234123457', '8997035600010', '0012345678905', '9780201379624', '4006381333931'])(
-  'a scanner reads %s from the bars',
+  'a scanner reads %s from the drawn barcode',
   (code) => expect(scan(barcodeSVG(code).text)).toBe(code),
 )
 
@@ -42,7 +42,7 @@ const label = (overrides: Partial<Label> = {}): Label => ({
   ...overrides,
 })
 
-test('a long run is cut where a printer’s memory ends, and stays in line with the labels', () => {
+test('many labels are split into print jobs that fit into the printer’s memory', () => {
   const sizes = (count: number, preset: string) =>
     thermalJobs(Array(count).fill(label()), preset).map((job) => [job.count, job.heightDots])
   expect(sizes(51, 'thermal58')).toEqual([
@@ -58,12 +58,12 @@ test('a long run is cut where a printer’s memory ends, and stays in line with 
   expect(printSheetHTML(Array(25).fill(label()), 'a4').text.match(/lbl-page/g)).toHaveLength(2)
 })
 
-test('a price at the edge of a sheet stands where printers reach', () => {
+test('the margins of a label sheet are as wide as printers need', () => {
   const [, above = 0, beside = 0] = /padding:([\d.]+)mm ([\d.]+)mm/.exec(printSheetHTML([label()], 'a4').text) ?? []
   expect(Math.min(Number(above), Number(beside))).toBeGreaterThan(4.2)
 })
 
-test('a label shows bars only for a code that a scanner accepts, and no text becomes markup', () => {
+test('a label shows a barcode only if its check digit is right, and escapes its texts', () => {
   const drawn = (more: Partial<Label>) =>
     labelHTML(label(more), LABEL_PRESETS.thermal58, { unit: 'px', sku: true }).text
   expect(drawn({})).toContain('width="339px" height="93px"')
@@ -72,7 +72,7 @@ test('a label shows bars only for a code that a scanner accepts, and no text bec
   expect(drawn({ name: '<b>', sku: '"x"' })).toMatch(/&quot;x&quot;.*&lt;b&gt;/)
 })
 
-test('a variant’s label never rings up another one, and each piece gets its label', () => {
+test('a variant’s label has its own barcode or none, and each piece in stock gets a label', () => {
   const variants = [
     { id: 's', name: 'S', price: 20, barcode: '2000000000022' },
     { id: 'm', name: 'M', price: 25 },

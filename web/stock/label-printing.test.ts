@@ -19,7 +19,7 @@ const label: Label = {
   store: '',
 }
 
-test('a long run on a till goes to its label roll job by job, and is never cut or fed in between', async () => {
+test('many labels are sent to the label printer in several jobs, without a cut in between', async () => {
   const events = new EventTarget()
   const android = createAndroid({ events })
   const bridge = createBridge(android)

@@ -13,12 +13,12 @@ test.each([
   ['refund', `refund ${refId} of sale 7d3e`, 'Refund A-0012'],
   ['adjustment', 'Tumpah', 'Tumpah'],
   ['adjustment', '', ''],
-])('the reason of a %s, written as %j, reads in the language of the page', (type, reason, read) => {
+])('reasonText shows the reason of a stock movement in the page’s language: %s, %j', (type, reason, read) => {
   setLanguage('id')
   expect(reasonText(state, { type, reason, refId } as StockMovement)).toBe(read)
 })
 
-test('a strip and a box of it are told apart, also where only they are listed', () => {
+test('stock movements name the variant of their item', () => {
   const variants = [
     { id: 'strip', name: 'Strip' },
     { id: 'box', name: 'Box' },

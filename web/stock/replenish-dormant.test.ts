@@ -7,7 +7,7 @@ import { createDormantTab } from './replenish-dormant.ts'
 import { createReplenishReports, type ReplenishReportsClient } from './replenish-reports.ts'
 import { createReplenishView } from './replenish-view.ts'
 
-test('offline, goods that do not sell are listed too, with the day from which sales are known', async () => {
+test('the list of goods that don’t sell is also shown offline, with a note', async () => {
   const document = pageWith()
   const draw = createPageDrawer(() => document.body)
   const hats = item('hat', 60_000, { trackStock: true, stockByStore: { main: 9 } })

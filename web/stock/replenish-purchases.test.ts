@@ -6,7 +6,7 @@ import { createPurchasesTab } from './replenish-purchases.ts'
 
 setLanguage('en')
 
-test('an order that waits for its rest says where its first deliveries are, once this device no longer has them', () => {
+test('a purchase order says that this device no longer has its first deliveries', () => {
   const lines = [
     { itemId: 'beans', quantity: 5 },
     { itemId: 'milk', quantity: 4 },

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { createReplenishReports, type ReplenishReportsClient } from './replenish-reports.ts'
 
-test('a proposal stays while the shop sells, and is made anew for whoever comes back to it', async () => {
+test('a purchase proposal stays the same while it is open, and is updated for the next visit', async () => {
   const goods = item('beans', 50_000, { trackStock: true, stockByStore: { main: 2 }, reorder: { main: { max: 10 } } })
   const client = {
     state: shop({ items: [goods] }),
@@ -27,7 +27,7 @@ test('a proposal stays while the shop sells, and is made anew for whoever comes 
   expect(proposedQuantity()).toBe(5)
 })
 
-test('the server is asked after it has received the rules that were just saved', async () => {
+test('a purchase proposal is requested only after the queue was synced', async () => {
   const requests: string[] = []
   const envelope = { principal: { kind: 'owner' }, outbox: [{}] }
   const client = {

@@ -8,7 +8,7 @@ setLanguage('en')
 test.each([
   ['rice', 'rice', 'Current stock: 5'],
   ['', 'Choose an item', ''],
-])('the adjustment of %j begins with %s', (itemId, chosen, stock) => {
+])('a stock adjustment that is opened for %j preselects %s', (itemId, chosen, stock) => {
   let sheet = ''
   const showModal = (_: string, body: unknown) => {
     sheet = String(body)

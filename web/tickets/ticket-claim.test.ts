@@ -6,25 +6,28 @@ import { createTicketClaim } from './ticket-claim.ts'
 const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
 
 test.each([
-  ['looks at the order', { view: 'pos' }, {}, true],
-  ['went on to another page', { view: 'tickets' }, {}, false],
-  ['left something to save', { view: 'tickets', basket: [] }, {}, true],
-  ['opened it at another till', { view: 'tickets' }, { deviceId: 'till-2' }, true],
-])('a table is free once whoever opened it is done with it: %s', async (_name, memory, by, isClaimed) => {
-  const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-1', ...by })
-  const client = {
-    state: run(shop(), command('ticket.save', { id: 't1', lines }), claim),
-    envelope: { deviceId: 'till-1' },
-    page: { currentTicket: 't1', basket: lines, ticketLines: lines, ...memory },
-    actor: () => 'ana',
-    now: () => claim.at,
-    async command(type: string, data: object) {
-      client.state = run(client.state, command(type, { ...data }, { actor: 'ana' }))
-    },
-  }
-  const { watcher, releaseClaim } = createTicketClaim(client as unknown as Client)
-  watcher.afterRender?.({ idle: false })
-  expect(client.state.tickets[0]?.claim !== undefined).toBe(isClaimed)
-  await releaseClaim()
-  expect(client.state.tickets[0]?.claim !== undefined).toBe('deviceId' in by)
-})
+  ['the order is still on the screen', { view: 'pos' }, {}, true],
+  ['another page is open', { view: 'tickets' }, {}, false],
+  ['another page is open, with unsaved changes', { view: 'tickets', basket: [] }, {}, true],
+  ['another till has claimed it', { view: 'tickets' }, { deviceId: 'till-2' }, true],
+])(
+  'the claim on a ticket ends once its till has left it without unsaved changes: %s',
+  async (_name, memory, by, isClaimed) => {
+    const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-1', ...by })
+    const client = {
+      state: run(shop(), command('ticket.save', { id: 't1', lines }), claim),
+      envelope: { deviceId: 'till-1' },
+      page: { currentTicket: 't1', basket: lines, ticketLines: lines, ...memory },
+      actor: () => 'ana',
+      now: () => claim.at,
+      async command(type: string, data: object) {
+        client.state = run(client.state, command(type, { ...data }, { actor: 'ana' }))
+      },
+    }
+    const { watcher, releaseClaim } = createTicketClaim(client as unknown as Client)
+    watcher.afterRender?.({ idle: false })
+    expect(client.state.tickets[0]?.claim !== undefined).toBe(isClaimed)
+    await releaseClaim()
+    expect(client.state.tickets[0]?.claim !== undefined).toBe('deviceId' in by)
+  },
+)

@@ -67,7 +67,7 @@ function till(tickets: readonly Ticket[] = [table], restaurant = false) {
   return { ...fake, page, ui, sent, asked, elsewhere, confirm, stored, quantities }
 }
 
-test('an order is put aside, taken back with all that was agreed, and changed', async () => {
+test('a saved ticket keeps its note and its discount, and can be opened and changed', async () => {
   const { ui, tap, page, confirm, client, stored, quantities } = till([])
   tap('coffee', 'coffee')
   Object.assign(page, { basketNote: 'By the window', basketDiscount: { type: 'percent', value: 10, name: 'Regular' } })
@@ -91,7 +91,7 @@ test('an order is put aside, taken back with all that was agreed, and changed', 
   ])
 })
 
-test('whoever sees their own tables alone keeps one that a colleague has saved', async () => {
+test('a ticket still belongs to the member who created it after a colleague saved it', async () => {
   const { ui, tap, confirm, client, sent } = till([])
   const saves = async (actor: string, seesAll: boolean) => {
     Object.assign(client, { actor: () => actor, can: () => seesAll })
@@ -107,7 +107,7 @@ test('whoever sees their own tables alone keeps one that a colleague has saved',
   expect(client.state.tickets).toMatchObject([{ createdBy: 'ani', updatedBy: 'budi' }])
 })
 
-test('two tills add to one table: both keep their lines', async () => {
+test('two tills that add dishes to the same ticket keep each other’s dishes', async () => {
   const { ui, tap, confirm, elsewhere, quantities, sent, asked } = till([table], true)
   ui.loadTicket('t4')
   elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
@@ -124,7 +124,7 @@ test('two tills add to one table: both keep their lines', async () => {
   ])
 })
 
-test('a price agreed for a dish of the table is saved, also together with new dishes', async () => {
+test('a negotiated price of a saved dish is stored, also together with new dishes', async () => {
   const { ui, tap, confirm, client, page, stored } = till([table], true)
   client.state.items = client.state.items.map((item) => ({ ...item, negotiable: { maxPercent: 20 } }))
   ui.loadTicket('t4')
@@ -135,7 +135,7 @@ test('a price agreed for a dish of the table is saved, also together with new di
   expect(stored('t4')?.lines).toMatchObject([{ negotiatedPrice: 24_000 }, { itemId: 'tea' }])
 })
 
-test('guests who changed tables meanwhile get their dishes there', async () => {
+test('dishes added to a ticket that was moved meanwhile go to its new table', async () => {
   const ext = { restaurant: { tableId: 'a', covers: 2 } } as unknown as NonNullable<Ticket['ext']>
   const { ui, tap, confirm, elsewhere, quantities, client, stored } = till([{ ...table, ext }], true)
   const place = { storeId: 'main', zoneId: 'room', capacity: 2, sortOrder: 0, active: true }
@@ -149,7 +149,7 @@ test('guests who changed tables meanwhile get their dishes there', async () => {
   expect(stored('t4')).toMatchObject({ name: 'Table 9', ext: { restaurant: { tableId: 'b', covers: 2 } } })
 })
 
-test('a ticket changed elsewhere is never written over: the order can go on as its own', async () => {
+test('a ticket changed at another till isn’t overwritten, and this till’s order can become a new one', async () => {
   const { ui, tap, confirm, elsewhere, quantities, opened, client, page } = till()
   ui.loadTicket('t4')
   elsewhere('ticket.save', {
@@ -169,7 +169,7 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
 
-test('whoever takes the newest version of an order keeps what they added to it, once', async () => {
+test('taking the latest version of a ticket keeps the dishes that were added here, once', async () => {
   const { ui, tap, page, confirm, elsewhere, quantities } = till()
   const save = async () => {
     ui.saveTicket()
@@ -192,7 +192,7 @@ test('whoever takes the newest version of an order keeps what they added to it, 
   ])
 })
 
-test('an order that goes on as its own has nothing cooked again that the other version holds', async () => {
+test('a conflicting order that is saved as a new ticket sends only its new dishes to the kitchen', async () => {
   const { ui, tap, confirm, elsewhere, client, page } = till()
   client.state.settings.plugins = { production: { enabled: true } }
   elsewhere('production.send', { ticketId: 't4' })
@@ -216,7 +216,7 @@ test('an order that goes on as its own has nothing cooked again that the other v
 test.each([
   ['before the waiter saves', true],
   ['while the waiter types the name', false],
-])('guests who paid %s get another dish on an order of its own', async (_name, isBefore) => {
+])('a dish added to a ticket that was paid %s goes on a new ticket', async (_name, isBefore) => {
   const { ui, tap, page, confirm, elsewhere, client, quantities } = till([table], true)
   ui.loadTicket('t4')
   tap('tea')
@@ -240,7 +240,7 @@ test.each([
   ])
 })
 
-test('guests who paid elsewhere are charged for what they ordered since', () => {
+test('the basket keeps only the new dishes of a ticket that was paid at another till', () => {
   const { ui, tap, page, elsewhere } = till()
   ui.loadTicket('t4')
   tap('tea')
@@ -255,7 +255,7 @@ test('guests who paid elsewhere are charged for what they ordered since', () => 
   expect([page.currentTicket, page.basket]).toMatchObject([null, [{ itemId: 'tea', quantity: 1 }]])
 })
 
-test('a table that was paid elsewhere leaves the till free for the next one, once the cashier was told', () => {
+test('a ticket that was paid at another till is closed here once the cashier was told', () => {
   const { ui, page, elsewhere } = till()
   ui.loadTicket('t4')
   const payments = [{ methodId: 'cash', amount: 1_000_000 }]
@@ -266,7 +266,7 @@ test('a table that was paid elsewhere leaves the till free for the next one, onc
   expect([page.currentTicket, page.basket]).toEqual([null, []])
 })
 
-test('an order that was handed over elsewhere leaves the till, and what was added to it is still to be paid', () => {
+test('an order handed over at another till leaves the basket, and items added to it stay', () => {
   const { ui, tap, page } = till()
   const pickUp = () => startPickup(page, { id: 'order', customerId: 'rina' }, [line('a', 'coffee')])
   pickUp()
@@ -278,7 +278,7 @@ test('an order that was handed over elsewhere leaves the till, and what was adde
   expect(page.basket).toEqual([])
 })
 
-test('a table that was paid elsewhere says so before anything else', () => {
+test('saving or splitting a ticket that was paid at another till says that it was paid', () => {
   const { ui, page, elsewhere } = till()
   elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
   ui.loadTicket('t4')
@@ -291,7 +291,7 @@ test('a table that was paid elsewhere says so before anything else', () => {
   expect(() => ui.splitTicket('t4')).toThrow('already paid or closed on another till')
 })
 
-test('a waiter whose network hangs saves all the same', async () => {
+test('a ticket is saved after 5 s if the server doesn’t answer', async () => {
   vi.useFakeTimers()
   const { ui, tap, confirm, quantities, client } = till()
   ;(client as unknown as Record<string, unknown>).sync = () => new Promise(() => undefined)
@@ -305,7 +305,7 @@ test('a waiter whose network hangs saves all the same', async () => {
   expect(quantities('t4')).toHaveLength(2)
 })
 
-test('what the kitchen already got leaves a ticket with a reason only', async () => {
+test('removing dishes that the kitchen already got asks for a reason', async () => {
   const { ui, confirm, elsewhere, page, asked, client } = till()
   elsewhere('kitchen.send', { ticketId: 't4', stationId: 'kitchen' })
   ui.loadTicket('t4')
@@ -319,7 +319,7 @@ test('what the kitchen already got leaves a ticket with a reason only', async ()
   expect(asked).toHaveLength(2)
 })
 
-test('guests who pay apart take some of the dishes along', async () => {
+test('splitting a ticket moves the chosen dishes, and keeps a dish that was added meanwhile', async () => {
   const { ui, confirm, client, page, elsewhere, quantities } = till([
     { ...table, lines: [line('a', 'coffee', 3), line('b', 'tea')] },
   ])
@@ -353,7 +353,7 @@ test('guests who pay apart take some of the dishes along', async () => {
   await vi.waitFor(() => expect(page.currentTicket).toBeNull())
 })
 
-test('a save from an older copy leaves what the kitchen was told meanwhile: who waits, and who must not eat what', async () => {
+test('saving an older copy of a ticket keeps the held dishes and allergies that the kitchen was told', async () => {
   const { ui, page, confirm, elsewhere, client, stored } = till()
   client.state.settings.plugins = { production: { enabled: true, config: {} } }
   const change = async (quantity: number) => {
@@ -388,7 +388,7 @@ function restaurant() {
   return { ...made, seats }
 }
 
-test('a basket lets go of its table: what was rung up since is for somebody else', () => {
+test('leaving a table keeps only the dishes in the basket that aren’t saved on its ticket', () => {
   const { ui, tap, page, quantities } = restaurant()
   const leave = () => screenActions(ui)['leave-ticket']?.({} as never)
   ui.startTable({ id: 't5', name: 'Table 5' }, 3)
@@ -408,7 +408,7 @@ test('a basket lets go of its table: what was rung up since is for somebody else
   expect(quantities('t4')).toEqual([['coffee', 2]])
 })
 
-test('a table at the till is opened again as it stands, and left for a new sale once all of it is saved', () => {
+test('a ticket with unsaved dishes stays open on the till, and a saved one can be left for a new sale', () => {
   const { ui, tap, page, notices } = till()
   const newSale = () => screenActions(ui)['next-sale']?.({} as never)
   ui.loadTicket('t4')
@@ -426,8 +426,8 @@ test('a table at the till is opened again as it stands, and left for a new sale 
 
 test.each([
   ['the one with a table', undefined, 't4'],
-  ['the one on which somebody paid', 'bar', 'bar'],
-])('orders join %s', async (_name, paid, target) => {
+  ['the one with a payment', 'bar', 'bar'],
+])('tickets are merged into %s', async (_name, paid, target) => {
   const { ui, confirm, elsewhere, client, seats } = restaurant()
   client.state.tickets.reverse()
   if (paid) elsewhere('ticket.pay', { ticketId: paid, methodId: 'cash', amount: 1_000 })

@@ -41,7 +41,7 @@ function openTill() {
   return { client, real, sent, press }
 }
 
-test('whoever presses twice practises once, and is back at the real till at the end', async () => {
+test('pressing start and stop twice runs one training, and restores the real data at the end', async () => {
   const { client, real, sent, press } = openTill()
   const pressTwice = (action: string) => Promise.all([press(action), press(action)])
   await pressTwice('start')
@@ -53,7 +53,7 @@ test('whoever presses twice practises once, and is back at the real till at the 
   expect(sent).toEqual(['training.start'])
 })
 
-test('a payment that waits for its answer is stored before practice begins', async () => {
+test('a training starts only after a payment in progress was stored', async () => {
   const { client, real, press } = openTill()
   client.page.busy = true
   const begun = press('start')

@@ -6,7 +6,7 @@ import { configureKit } from './money-field.ts'
 beforeEach(() => setLanguage('id'))
 afterEach(() => configureKit({ currency: () => 'IDR' }))
 
-test('a price is a number for the form and grouped digits for the eye', () => {
+test('a price field holds a plain number, and shows it with grouped digits', () => {
   const price = String(field('price', 'Harga', 35000, 'number', { min: 0, step: 0, help: 'Per porsi' }))
   expect(price).toContain('<div class="field tf tf-input tf-money tf-live">')
   expect(price).toMatch(
@@ -23,18 +23,18 @@ test.each([
   ['price', 'number', { money: false }],
   ['quantity', 'number', {}],
   ['price', 'text', {}],
-] as const)('%s of type %s with %j holds no amount', (name, type, options) => {
+] as const)('a field named %s of type %s with the options %j is no money field', (name, type, options) => {
   expect(String(field(name, 'x', 1, type, options))).not.toContain('tf-money')
 })
 
-test('a currency with cents asks for a keyboard with a decimal sign', () => {
+test('the price field of a currency with cents opens a keyboard with a decimal sign', () => {
   configureKit({ currency: () => 'USD' })
   const price = String(field('price', 'Price', 2.5, 'number'))
   expect(price).toContain('inputmode="decimal"')
   expect(price).toContain('>$</span>')
 })
 
-test('a list selects the option whose id reads the same', () => {
+test('a select field selects the option with the same id, whether text or number', () => {
   const choices = [{ id: '1', name: 'One' }, { id: '2', name: 'Two <b>' }, 3]
   const select = String(field('size', 'Size', 2, 'select', { options: choices, placeholder: 'none' }))
   expect(select.match(/<option[^/]*<\/option>/g)).toEqual([
@@ -45,7 +45,7 @@ test('a list selects the option whose id reads the same', () => {
   expect(select).not.toContain('placeholder')
 })
 
-test('switches are on by any value but an empty one', () => {
+test('a checkbox field is on for any value but an empty one or 0', () => {
   expect([0, '', false, null].map((value) => String(field('on', 'On', value, 'checkbox'))).join()).not.toContain(
     'checked',
   )

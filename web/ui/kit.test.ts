@@ -13,7 +13,7 @@ test.each([
   expect(initialsOf(name)).toBe(initials)
 })
 
-test('a row with an action is a button that names its record, 0 included', () => {
+test('a list row with an action is a button with the id of its record, also if the id is 0', () => {
   const row = String(listRow({ title: '<Sari>', action: 'open', id: 0 }))
   expect(row).toMatch(/^<button type="button" class="list-row" data-action="open" data-id="0"/)
   expect(row).toContain('&lt;Sari&gt;')
@@ -23,7 +23,7 @@ test('a row with an action is a button that names its record, 0 included', () =>
   expect(plain).not.toMatch(/data-|list-chevron|list-avatar/)
 })
 
-test('a row that its own listener finds is a button without an action', () => {
+test('a list row with its own tap attributes is a button without an action', () => {
   const row = String(
     listRow({ title: 'Count', subtitle: ['Bar', false, '2 days'], tap: { 'data-way': 'x' }, go: 'Start' }),
   )
@@ -33,7 +33,7 @@ test('a row that its own listener finds is a button without an action', () => {
   expect(row).not.toMatch(/data-action|list-chevron/)
 })
 
-test('a full-screen view leads back, and an unknown icon shows its stand-in', () => {
+test('the app bar has a back icon, and an unknown payment icon is replaced', () => {
   expect(String(appBar({ title: 'Pay', leading: { action: 'close-modal', label: 'Close' } }))).toContain(
     String(uiIcon('back')),
   )

@@ -13,16 +13,16 @@ test.each([
   [' 1e5 ', 'id', '1e5'],
   ['-', 'id', '-'],
   [null, 'id', ''],
-])('%j in %s reads "%s"', (typed, language, shown) => {
+])('groupDigits shows %j in %s as "%s"', (typed, language, shown) => {
   expect(groupDigits(typed, language)).toBe(shown)
 })
 
-test('a currency shows its own sign, or its code when it is none', () => {
+test('a currency is shown by its sign, or by its code if it has none', () => {
   setLanguage('en')
   expect(['IDR', 'USD', 'EUR', '', 'X', 'ABC'].map(currencySymbol)).toEqual(['Rp', '$', '€', 'Rp', 'X', 'ABC'])
 })
 
-test('a weight keeps its digits together, with the decimal sign of the language', () => {
+test('readableNumber uses the decimal sign of the language, and groups digits only if asked', () => {
   setLanguage('id')
   expect([readableNumber('1250.5', true), readableNumber('1250.5', false)]).toEqual(['1.250,5', '1250,5'])
 })

@@ -22,11 +22,11 @@ test.each([
   ['-5', '-5', '-5'],
   ['—5', '-5', '-5'],
   ['', '', ''],
-])('"%s" is %s as an amount and %s as a weight', (typed, amount, weight) => {
+])('plainNumber reads "%s" as the amount %s or the weight %s', (typed, amount, weight) => {
   expect([plainNumber(typed, true), plainNumber(typed, false)]).toEqual([amount, weight])
 })
 
-test('an amount typed digit by digit ends where its digits say', () => {
+test('an amount typed digit by digit is read like the whole text', () => {
   const type = (text: string) => [...text].reduce((field, digit) => plainNumber(field + digit, true), '')
   expect(['1.000', '1.250.000', '100,000'].map(type)).toEqual(['1000', '1250000', '100000'])
 })
@@ -41,25 +41,28 @@ test.each([
   ['-1.250', '-1250', '-1.25', '-1250', '-1.25'],
   ['1.250.000', '1250000', '1250000', '1250000', '1250'],
   ['1.250,5', '1250.5', '1250.5', '1250.5', '1250.5'],
-])('"%s" of some goods', (typed, indonesian, english, pieces, weight) => {
-  const heard: Record<string, (event: object) => void> = {}
-  installNumberFields({
-    addEventListener: (type: string, run: () => void) => Object.assign(heard, { [type]: heard[type] ?? run }),
-  } as never)
-  const booked = (language: 'id' | 'en', goods?: string, step = '0.001') => {
-    setLanguage(language)
-    const target = { dataset: { number: 'plain', goods }, step, value: '', setSelectionRange: () => undefined }
-    for (const key of typed) {
-      heard.beforeinput?.({ target })
-      target.value += key
-      heard.input?.({ target, isTrusted: true })
+])(
+  'a quantity typed as "%s" is read by the language and the unit of its field',
+  (typed, indonesian, english, pieces, weight) => {
+    const heard: Record<string, (event: object) => void> = {}
+    installNumberFields({
+      addEventListener: (type: string, run: () => void) => Object.assign(heard, { [type]: heard[type] ?? run }),
+    } as never)
+    const booked = (language: 'id' | 'en', goods?: string, step = '0.001') => {
+      setLanguage(language)
+      const target = { dataset: { number: 'plain', goods }, step, value: '', setSelectionRange: () => undefined }
+      for (const key of typed) {
+        heard.beforeinput?.({ target })
+        target.value += key
+        heard.input?.({ target, isTrusted: true })
+      }
+      heard.change?.({ target })
+      return target.value
     }
-    heard.change?.({ target })
-    return target.value
-  }
-  const read = [booked('id', ''), booked('en', ''), booked('id', '', '1'), booked('id')]
-  expect(read).toEqual([indonesian, english, pieces, weight])
-})
+    const read = [booked('id', ''), booked('en', ''), booked('id', '', '1'), booked('id')]
+    expect(read).toEqual([indonesian, english, pieces, weight])
+  },
+)
 
 test.each([
   ['', { min: '1' }, null],
@@ -70,6 +73,6 @@ test.each([
   ['123456789.35', { step: '0.01' }, null],
   ['150', { step: '100' }, 'invalid'],
   ['-', {}, 'invalid'],
-])('"%s" with %j: %s', (value, limits, fault) => {
+])('numberFault of "%s" with %j is %s', (value, limits, fault) => {
   expect(numberFault({ value, min: '', max: '', step: '', ...limits } as HTMLInputElement)).toBe(fault)
 })

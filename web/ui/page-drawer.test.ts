@@ -21,7 +21,7 @@ const ticket = (lines: Record<string, number>, note?: string) =>
     html`<footer>${Object.values(lines).reduce((sum, count) => sum + count, 0)}</footer>`,
   )
 
-test('a page brought up to date reads like one drawn anew', () => {
+test('an updated page has the same markup as one that is drawn anew', () => {
   const steps = [
     ticket({}),
     ticket({ tea: 1 }),
@@ -39,7 +39,7 @@ test('a page brought up to date reads like one drawn anew', () => {
   }
 })
 
-test('what did not change stays the very element', () => {
+test('updatePiece keeps the elements that didn’t change', () => {
   const [before, after] = [ticket({ tea: 1, cake: 1 }), ticket({ tea: 1, cake: 2 })]
   const page = drawn(before)
   const linesOf = () => [...(page.children[0]?.children[0]?.children ?? [])]
@@ -51,7 +51,7 @@ test('what did not change stays the very element', () => {
   expect(linesOf()[1]?.children[0]).toBe(name)
 })
 
-test('a long page opens with what is in sight; its other rows follow, and are drawn once', () => {
+test('a long page draws its visible rows first, and each other row once', () => {
   const waiting: Array<() => void> = []
   vi.stubGlobal('requestAnimationFrame', (frame: () => void) => waiting.push(frame))
   vi.stubGlobal('requestIdleCallback', (work: () => void) => work())
@@ -68,7 +68,7 @@ test('a long page opens with what is in sight; its other rows follow, and are dr
   vi.unstubAllGlobals()
 })
 
-test('of columns beside each other, each opens as far down as one sees', () => {
+test('long lists beside each other all draw their visible rows first', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0)
   const page = drawn()
   const slips = Array.from({ length: 90 }, (_, at) => at)
@@ -80,7 +80,7 @@ test('of columns beside each other, each opens as far down as one sees', () => {
   vi.unstubAllGlobals()
 })
 
-test('a window lower than what stands over a list still shows some of it', () => {
+test('a long list that begins below the window still draws some rows', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0)
   const page = drawn()
   const list = longList('ol', {}, [1, 2], (row) => html`<li>${row}</li>`, { height: 44, above: 5_000 })
@@ -89,7 +89,7 @@ test('a window lower than what stands over a list still shows some of it', () =>
   vi.unstubAllGlobals()
 })
 
-test('a field that reports what was typed as it leaves the page has the page drawn once more, not in between', () => {
+test('a redraw requested by a field that is just being removed runs after the current one', () => {
   const page = drawn()
   const drawPage = createPageDrawer(() => page)
   const filtered = (words: string) => live('main', {}, html`<input title="${words}">`)
@@ -105,7 +105,7 @@ test('a field that reports what was typed as it leaves the page has the page dra
   expect(page.innerHTML).toBe(drawn(filtered('tea, sold')).innerHTML)
 })
 
-test('what somebody typed stays when its piece is drawn anew, also in another place', () => {
+test('a typed text stays in its field if the page is redrawn, but not on another page', () => {
   const page = drawn()
   const drawPage = createPageDrawer(() => page)
   const note = () => page.querySelector('#note')
@@ -121,7 +121,7 @@ test('what somebody typed stays when its piece is drawn anew, also in another pl
   expect(note()).not.toHaveProperty('value', 'two boxes')
 })
 
-test('a page that opens begins at its top, and one that is drawn again stays where it was scrolled to', () => {
+test('a redrawn page keeps its scrolled element, and another page gets a new one', () => {
   const body = drawn()
   const draw = createPageDrawer(() => body)
   const page = (words: string) => live('div', {}, live('main', {}, html`<p>${words}</p>`))
@@ -134,7 +134,7 @@ test('a page that opens begins at its top, and one that is drawn again stays whe
   expect(main()).not.toBe(first)
 })
 
-test('a page made of two elements is an error that names it', () => {
+test('a page made of two elements throws an error that names the page', () => {
   const body = drawn()
   const draw = createPageDrawer(() => body)
   draw('pos/', live('div', {}, html`<main>Till</main>`))

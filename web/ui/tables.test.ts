@@ -6,7 +6,7 @@ import { type ListColumn, pageHeading, rowButton, table } from './tables.ts'
 
 beforeEach(() => setLanguage('en'))
 
-test('a card begins with its title and its initials, and names what doesn’t speak for itself', () => {
+test('a table’s card starts with its title and initials, and labels only the named columns', () => {
   const columns: ListColumn<string>[] = [
     { label: 'Name', card: 'title', cell: (name) => html`${name}<small>2 items</small>`, initials: (name) => name },
     { label: 'Points', named: true, cell: () => 3 },
@@ -19,7 +19,7 @@ test('a card begins with its title and its initials, and names what doesn’t sp
   expect(drawn).toContain('<span class="row-action-label">Edit</span>')
 })
 
-test('a phone folds every page button but the primary one', () => {
+test('a page heading folds all buttons but the primary one on a phone', () => {
   const folded = (...actions: Buttons[]) => /page-heading([^"]*)"/.exec(String(pageHeading('', '', actions)))?.[1]
   expect(folded()).toBeUndefined()
   expect(folded(primary('New', 'new'))).toBe('')

@@ -8,7 +8,7 @@ function retold(shown: readonly string[], before: Markup, after: Markup): string
   return updateTexts({ childNodes } as never, before, after) ? childNodes.map(({ data }) => data) : null
 }
 
-test('new words are written in place, as a person reads them', () => {
+test('updateTexts replaces changed words in place', () => {
   const row = (name: string, count: number) => html`<b>${name}</b> <i>${count}</i>`
   expect(retold(['Tea & milk', ' ', '1'], row('Tea & milk', 1), row('<Tea>', 2))).toEqual(['<Tea>', ' ', '2'])
 })
@@ -16,10 +16,10 @@ test('new words are written in place, as a person reads them', () => {
 test.each([
   ['another element', html`<b>1</b>`, html`<i>2</i>`],
   ['another attribute', html`<b title="1">1</b>`, html`<b title="2">2</b>`],
-  ['no words any more', html`<b>1</b>`, html`<b></b>`],
-  ['a field beside it', html`<p>1<input></p>`, html`<p>2<input></p>`],
-  ['a sign that only the browser reads', html`<b>1</b>`, raw('<b>2&times;</b>')],
-  ['words that somebody else has changed', html`<b>5</b>`, html`<b>6</b>`],
-])('a piece is drawn anew for more than that: %s', (_, before, after) => {
+  ['words removed', html`<b>1</b>`, html`<b></b>`],
+  ['an input field beside the words', html`<p>1<input></p>`, html`<p>2<input></p>`],
+  ['an HTML entity', html`<b>1</b>`, raw('<b>2&times;</b>')],
+  ['words that the page no longer shows', html`<b>5</b>`, html`<b>6</b>`],
+])('updateTexts leaves other changes to a redraw: %s', (_, before, after) => {
   expect(retold(['1'], before, after)).toBeNull()
 })

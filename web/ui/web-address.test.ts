@@ -9,6 +9,6 @@ test.each([
   ['javascript:alert(1)', ''],
   ['sari@warung.id', ''],
   ['ftp://warung.id', ''],
-])('%s leads to "%s"', (typed, address) => {
+])('webAddress of "%s" is "%s"', (typed, address) => {
   expect(webAddress(typed)).toBe(address)
 })

@@ -45,7 +45,7 @@ function till({ paired = true, store = new Map<string, string>() } = {}) {
   return { link, answers, sent, show, ask, store }
 }
 
-test('many taps go out as one picture, the same one only to say that the till is alive', async () => {
+test('the customer display gets one snapshot for many updates, and an unchanged one every 15 s', async () => {
   const { link, sent, show } = till()
   for (let tap = 0; tap < 10; tap++) link.update()
   await vi.advanceTimersByTimeAsync(130)
@@ -56,7 +56,7 @@ test('many taps go out as one picture, the same one only to say that the till is
   expect(sent).toHaveLength(2)
 })
 
-test('a till that nobody looks at falls silent, also after its next start', async () => {
+test('a till stops sending snapshots if no customer display is connected, also after a restart', async () => {
   const { answers, sent, show, store } = till()
   answers['/api/display/publish'] = { displays: false, pending: false }
   await show(IDLE)
@@ -64,7 +64,7 @@ test('a till that nobody looks at falls silent, also after its next start', asyn
   expect([sent.length, store.get('tobrena-display-link')]).toEqual([1, undefined])
 })
 
-test('of two windows of a till, the one at work is shown', async () => {
+test('only the window of a till that changed last keeps sending to the customer display', async () => {
   const store = new Map<string, string>()
   const [idle, busy] = [till({ store }), till({ store })]
   await idle.show(IDLE)
@@ -73,7 +73,7 @@ test('of two windows of a till, the one at work is shown', async () => {
   expect([idle.sent.length, busy.sent.length]).toEqual([1, 3])
 })
 
-test('thanks last until the next customer', async () => {
+test('the customer display shows a payment until the next basket, or for 45 s', async () => {
   const { link, show } = till()
   link.paid({ paid: 40_000, change: -5 })
   expect(link.paidInfo()).toEqual({ paid: 40_000, change: 0 })
@@ -84,7 +84,7 @@ test('thanks last until the next customer', async () => {
   expect(link.paidInfo()).toBeNull()
 })
 
-test('a customer signs once, what the till asked for', async () => {
+test('a till asks for one signature at a time, and accepts only an inline image', async () => {
   const { answers, sent, ask } = till()
   const signed = vi.fn()
   const request = (id: string): SignRequest => ({ id, title: 'Sign', text: 'I agree', onImage: signed, onEnd: vi.fn() })

@@ -25,7 +25,7 @@ async function openDisplay(fail: () => Error) {
   return asked
 }
 
-test('a tap keeps the screen on, since Safari refuses it before', () => {
+test('the customer display asks to keep its screen on again after a tap', () => {
   const page = pageWith()
   stubGlobalPage(page)
   const { location, navigator } = page.defaultView as Window
@@ -39,13 +39,13 @@ test('a tap keeps the screen on, since Safari refuses it before', () => {
   expect(request).toHaveBeenCalledOnce()
 })
 
-test('after a lost request, a display asks for what it shows, and not for the next change', async () => {
+test('the customer display asks for the current content, not the next change, after a lost request', async () => {
   const lost = () => new TypeError('Failed to fetch')
   expect(await openDisplay(lost)).toEqual(['0 waiting', '7 idle', '0 waiting', '7 idle'])
 })
 
 test.each(['TimeoutError', 'AbortError'])(
-  'a server may hold a request until its %s: the display keeps what it shows',
+  'the customer display keeps its content if a held request ends with %s',
   async (name) => {
     const held = () => new DOMException('Timed out', name)
     expect(await openDisplay(held)).toEqual(['0 waiting', '7 idle', '0 idle', '7 idle'])

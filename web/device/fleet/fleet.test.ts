@@ -12,7 +12,7 @@ const deps = (capabilities: object, rows: Partial<PrintRow>[] = []): ReportDeps 
   now: () => 9,
 })
 
-test('a till reports what its app states, and guesses nothing', () => {
+test('a device report marks as unknown what the app doesn’t state', () => {
   const browser = { ok: true, bridge: false, version: 0, transports: { system: true }, profiles: [] }
   const attention = Array.from({ length: 25 }, (_, at) => ({ requestId: `j${at}`, state: 'outcome_unknown' }) as const)
   expect(buildReport(deps(browser, [{ requestId: 'done', state: 'sent_unconfirmed' }, ...attention]))).toMatchObject({
@@ -40,11 +40,15 @@ test.each([
   ['Android 14; Pixel 7)', { android: '14', model: 'Pixel 7' }],
   ['Android 9;', { android: '9', model: null }],
   ['Macintosh; Intel Mac OS X', { android: null, model: null }],
-])('%s', (agent, found) => expect(parseAgent(agent)).toEqual(found))
+])('parseAgent finds the Android version and the model in "%s"', (agent, found) =>
+  expect(parseAgent(agent)).toEqual(found),
+)
 
 test.each([
   ['1.2', '1.2.0', 0],
   ['1.10', '1.9', 1],
   ['1.1439', '1.1440', -1],
   ['0', '0.1', -1],
-] as const)('version %s against %s', (one, other, order) => expect(compareVersions(one, other)).toBe(order))
+] as const)('compareVersions compares %s and %s number by number', (one, other, order) =>
+  expect(compareVersions(one, other)).toBe(order),
+)

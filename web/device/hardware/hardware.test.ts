@@ -50,7 +50,7 @@ const receipt = (id: string, more: JobSpec = {}): JobSpec => ({ kind: 'receipt',
 const ended = (work: Promise<unknown>) =>
   Promise.race([work.then(() => true), new Promise<false>((resolve) => setTimeout(resolve, 5, false))])
 
-test('a job that was stored comes out once, wherever the till died and however often it is asked again', async () => {
+test('each stored print job is printed once, after any crash and any repeated request', async () => {
   for (let seed = 1; seed <= 60; seed++) {
     const { below, chance } = dice(seed)
     const { android, boot, intents } = createDevice()
@@ -74,7 +74,7 @@ test('a job that was stored comes out once, wherever the till died and however o
   }
 })
 
-test('each print of a receipt is a new copy, also when the list has forgotten the first', async () => {
+test('each print of a receipt gets a new copy number, also after the first left the job list', async () => {
   const { android, boot, intents } = createDevice()
   const till = boot()
   await Promise.all([till.submit(receipt('s1')), till.submit(receipt('s1'))])
@@ -92,7 +92,7 @@ test('each print of a receipt is a new copy, also when the list has forgotten th
   expect(android.papers.slice(-3).map(({ requestId }) => requestId.slice(-6))).toEqual(['t.s1.3', 'ong-.1', 'ong-.2'])
 })
 
-test('a refused job waits for a decision and is never called sent', async () => {
+test('a refused print job isn’t printed until somebody resends it', async () => {
   const { android, boot, intents } = createDevice()
   const till = boot()
   android.refusals.set('hardwareSubmit', { code: 'HARDWARE_NOT_CONFIGURED', error: 'no printer' })
@@ -111,14 +111,14 @@ test('a refused job waits for a decision and is never called sent', async () => 
   expect(android.papers).toEqual([{ requestId: 'bill.t1', text: 't1' }])
 })
 
-test('a payload has one fingerprint, with and without a secure context', async () => {
+test('hashText gives the known fingerprint of a text, with and without SubtleCrypto', async () => {
   expect(await hashText('print.submit\n{}')).toBe(
     'sha256:0131084640a739a71cf1a9399e385ac61dc452c38185d354cdb596b9bff733aa',
   )
   expect(await hashText('', {} as SubtleCrypto)).toBe('fnv:cbf29ce484222325')
 })
 
-test('a printer without paper loses no receipt, however often it is tried', async () => {
+test('receipts that failed for lack of paper can be retried until they are printed', async () => {
   const { android, boot } = createDevice()
   const till = boot()
   const { attention, unconfirmed } = createPrintRows(till, () => 0)
@@ -146,7 +146,7 @@ test('a printer without paper loses no receipt, however often it is tried', asyn
   expect(unconfirmed().map(({ copyOf, requestId }) => copyOf ?? requestId)).toEqual(['receipt.s1.1', 'receipt.s2.1'])
 })
 
-test('a drawer that may not have opened is not told from its paper', async () => {
+test('the prints page says that a drawer isn’t confirmed open, without the text about paper', async () => {
   const { android, boot } = createDevice()
   const till = boot()
   android.printer.breaks = true

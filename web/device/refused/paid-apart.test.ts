@@ -38,9 +38,9 @@ async function twoTills() {
 type Till = Awaited<ReturnType<typeof twoTills>>['budi']
 
 test.each<[string, (budi: Till) => Promise<unknown>, string[]]>([
-  ['at once', (budi) => budi.pay('b5', 50_000), ['k', 'b6:c']],
+  ['paid at once', (budi) => budi.pay('b5', 50_000), ['k', 'b6:c']],
   [
-    'after another tea',
+    'with another order',
     async (budi) => {
       await budi.order('b5', 'more', 'tea')
       await budi.pay('b5', 65_000)
@@ -48,7 +48,7 @@ test.each<[string, (budi: Till) => Promise<unknown>, string[]]>([
     ['k', 'b6:c'],
   ],
   [
-    'with the next table',
+    'merged with another table',
     async (budi) => {
       await budi.does('ticket.merge', { ids: ['b5', 't6'], targetId: 't6' })
       await budi.pay('t6', 65_000)
@@ -56,7 +56,7 @@ test.each<[string, (budi: Till) => Promise<unknown>, string[]]>([
     ['b6:c'],
   ],
   [
-    'in two halves',
+    'split again',
     async (budi) => {
       await budi.splitOff('b5', 'b7', 'b5:c', 1)
       for (const bill of ['b5', 'b7']) await budi.pay(bill, 25_000)
@@ -64,7 +64,7 @@ test.each<[string, (budi: Till) => Promise<unknown>, string[]]>([
     ['k', 'b6:c'],
   ],
   [
-    'in shares',
+    'paid in shares',
     async (budi) => {
       for (const id of ['p1', 'p2'])
         await budi.does('ticket.pay', { id, ticketId: 'b5', methodId: 'cash', amount: 9_000 })
@@ -73,7 +73,7 @@ test.each<[string, (budi: Till) => Promise<unknown>, string[]]>([
     ['k', 'b6:c'],
   ],
 ])(
-  'guests who paid apart, from a table that another till had divided and paid, need nobody to send that again: %s',
+  'a bill split and paid offline is accepted after another till split and paid the ticket: %s',
   async (_how, story, open) => {
     const { server, ayu, budi } = await twoTills()
     await ayu.order('t5', 'c', 'coffee', 4)
@@ -93,7 +93,7 @@ test.each<[string, (budi: Till) => Promise<unknown>, string[]]>([
   },
 )
 
-test('a guest who paid apart, from a table that had been given its bill, leaves nothing to send again', async () => {
+test('a bill split and paid offline is accepted after another till gave out the ticket’s bill', async () => {
   const { server, ayu, budi } = await twoTills()
   await ayu.order('t5', 'c', 'coffee', 4)
   for (const till of [ayu, budi]) await till.sync()

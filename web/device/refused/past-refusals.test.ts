@@ -16,55 +16,64 @@ const id = ordered.kitchenOrders[0]?.id
 const step = (status: string) => command('kitchen.status', { id, status })
 
 test.each([
-  ['begins what another has begun', 'preparing', ['preparing'], true],
-  ['begins what another has made', 'preparing', ['ready'], true],
-  ['cancels what was served', 'cancelled', ['ready', 'served'], true],
-  ['serves what nobody has made yet', 'served', ['preparing'], false],
-])('a cook who %s has a refusal that is past: %4$s', (_name, status, others, isPast) => {
-  const refused = { id: 'r1', code: 'KITCHEN_TRANSITION_INVALID', command: step(status) }
-  const envelope = { state: run(ordered, ...others.map(step)), outbox: [], rejected: [refused] }
-  expect(pastRefusalIds(envelope as unknown as Envelope)).toEqual(isPast ? ['r1'] : [])
-})
+  ['start of a dish that is being prepared', 'preparing', ['preparing'], true],
+  ['start of a dish that is ready', 'preparing', ['ready'], true],
+  ['cancellation of a dish that was served', 'cancelled', ['ready', 'served'], true],
+  ['serving of a dish that isn’t ready', 'served', ['preparing'], false],
+])(
+  'a refused kitchen status is settled only if the kitchen is already as far or further: %s',
+  (_name, status, others, isPast) => {
+    const refused = { id: 'r1', code: 'KITCHEN_TRANSITION_INVALID', command: step(status) }
+    const envelope = { state: run(ordered, ...others.map(step)), outbox: [], rejected: [refused] }
+    expect(pastRefusalIds(envelope as unknown as Envelope)).toEqual(isPast ? ['r1'] : [])
+  },
+)
 
 test.each([
-  ['card went back by it', 'edc-bca', 'edc-bca', ['returned', 'returned']],
+  ['card refunded by card', 'edc-bca', 'edc-bca', ['returned', 'returned']],
   // The terminal kept the money, and the drawer paid it out.
-  ['card went back in cash', 'edc-bca', 'cash', [undefined, undefined]],
-  ['cash went back', 'cash', 'cash', ['returned', 'returned']],
-])('a share that %s before its table turned out to be closed', (_name, paidBy, methodId, settled) => {
-  const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: paidBy, amount: 20_000 })
-  const back = command('ticket.refundPayment', { id: 'r1', paymentId: 'p1', methodId, reason: 'Wrong table' })
-  const paid = run(ordered, share)
-  const rejected = [share, back].map((refused) => ({
-    id: refused.id,
-    code: refused === share ? 'TICKET_CLOSED' : 'UNKNOWN_PAYMENT',
-    command: refused,
-    ...saleFacts(paid, refused),
-  }))
-  const { rejected: now } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
-  expect(now?.map(({ resolution }) => resolution?.how)).toEqual(settled)
-})
+  ['card refunded in cash', 'edc-bca', 'cash', [undefined, undefined]],
+  ['cash refunded in cash', 'cash', 'cash', ['returned', 'returned']],
+])(
+  'a refused share and its refund are settled only if both used the same payment method: %s',
+  (_name, paidBy, methodId, settled) => {
+    const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: paidBy, amount: 20_000 })
+    const back = command('ticket.refundPayment', { id: 'r1', paymentId: 'p1', methodId, reason: 'Wrong table' })
+    const paid = run(ordered, share)
+    const rejected = [share, back].map((refused) => ({
+      id: refused.id,
+      code: refused === share ? 'TICKET_CLOSED' : 'UNKNOWN_PAYMENT',
+      command: refused,
+      ...saleFacts(paid, refused),
+    }))
+    const { rejected: now } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
+    expect(now?.map(({ resolution }) => resolution?.how)).toEqual(settled)
+  },
+)
 
 test.each([
-  ['all of it and a deposit', 45_100, ['refund', -2_000]],
-  ['all of it', 43_100, []],
-  ['a part of it', 20_000, ['sale', 23_100]],
-])('of a refused cash sale that gave back %s before, only the difference is left to settle', (_name, amount, left) => {
-  const row = (rowId: string, code: string, refused: ReturnType<typeof command>, cash: number) => ({
-    id: rowId,
-    code,
-    command: refused,
-    sale: { total: cash, cash, storeId: 'main', shiftId: 'mine' },
-  })
-  const rejected = [
-    row('sale', 'ENGAGEMENT_CLOSED', command('sale.complete', { id: 's1', engagementId: 'o1' }), 43_100),
-    row('refund', 'UNKNOWN_SALE', command('sale.refund', { saleId: 's1' }), -amount),
-  ]
-  const { rejected: now = [] } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
-  expect(now.flatMap((refusal) => (refusal.resolution ? [] : [refusal.id, moneyTaken(refusal)?.cash]))).toEqual(left)
-})
+  ['the whole sale and a deposit', 45_100, ['refund', -2_000]],
+  ['the whole sale', 43_100, []],
+  ['a part of the sale', 20_000, ['sale', 23_100]],
+])(
+  'a refused sale and its refused refund leave only their difference to settle: refund of %s',
+  (_name, amount, left) => {
+    const row = (rowId: string, code: string, refused: ReturnType<typeof command>, cash: number) => ({
+      id: rowId,
+      code,
+      command: refused,
+      sale: { total: cash, cash, storeId: 'main', shiftId: 'mine' },
+    })
+    const rejected = [
+      row('sale', 'ENGAGEMENT_CLOSED', command('sale.complete', { id: 's1', engagementId: 'o1' }), 43_100),
+      row('refund', 'UNKNOWN_SALE', command('sale.refund', { saleId: 's1' }), -amount),
+    ]
+    const { rejected: now = [] } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
+    expect(now.flatMap((refusal) => (refusal.resolution ? [] : [refusal.id, moneyTaken(refusal)?.cash]))).toEqual(left)
+  },
+)
 
-test('a refused sale names its table, which it has closed at its own till', () => {
+test('a refused sale names its table, though its till has closed the ticket', () => {
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   const sale = command('sale.complete', { ticketId: 't1', lines: ordered.tickets[0]?.lines, payments })
   const envelope = { state: run(ordered, sale), outbox: [sale] } as unknown as Envelope
@@ -72,7 +81,7 @@ test('a refused sale names its table, which it has closed at its own till', () =
   expect(quarantine(envelope, [refusal], '').rejected).toMatchObject([{ table: 'Table 1' }])
 })
 
-test('a slip that counts at another till settles a refused sale, unless that handed cash out', () => {
+test('a refused card sale is settled if its slip counts at another till, unless cash was paid out', () => {
   const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
   const lines = ordered.tickets[0]?.lines
   const sell = (deviceId: string) =>
@@ -95,7 +104,7 @@ test('a slip that counts at another till settles a refused sale, unless that han
   expect(settledWith(0, 0)).toEqual(['repaid', 0])
 })
 
-test('of a share that went back in cash, no part is sent again to a table that owes less by now', () => {
+test('a refused share that was refunded in cash can’t be resent if its ticket owes less by now', () => {
   const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 25_000 })
   const back = command('ticket.refundPayment', { paymentId: 'p1', methodId: 'cash', reason: 'Pays in cash' })
   const row = (refused: typeof share) => ({ id: refused.id, code: 'TICKET_OVERPAID', command: refused })
@@ -108,7 +117,7 @@ test('of a share that went back in cash, no part is sent again to a table that o
   expect([follows(less, share, back), follows(less, share), follows(ordered, share, back)]).toEqual([false, true, true])
 })
 
-test('what is left of a share that paid less twice is listed in full', () => {
+test('the rest of an overpaid share is listed in full, also if the share was reduced before', () => {
   const pay = (id: string, amount: number) => command('ticket.pay', { id, ticketId: 't1', methodId: 'edc-bca', amount })
   const state = run(ordered, pay('p1:over', 3_000), pay('p2', 20_000))
   const share = pay('p1', 22_000)
@@ -120,7 +129,7 @@ test('what is left of a share that paid less twice is listed in full', () => {
   ])
 })
 
-test('of a share that is divided twice, since its table owes less each time, both rests stay listed', () => {
+test('an overpaid share that is reduced twice keeps both rests in the list', () => {
   const pay = (amount: number) => command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount })
   const share = pay(22_000)
   const divide = (state: typeof ordered, refused: typeof share, rejected: RejectedRow[]) => {
@@ -134,7 +143,7 @@ test('of a share that is divided twice, since its table owes less each time, bot
   expect([...amounts.values()]).toEqual([7_000, 5_000])
 })
 
-test('what a provider took is never divided: no shop books a part of it', () => {
+test('a share that a payment provider took is resent in full, though its ticket owes less', () => {
   const others = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 20_000 })
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 22_000, attemptId: 'a1' })
   const rejected = [{ id: share.id, code: 'TICKET_OVERPAID', command: share }]
@@ -143,7 +152,7 @@ test('what a provider took is never divided: no shop books a part of it', () => 
   expect([now.outbox.map(({ data }) => data.amount), now.rejected]).toEqual([[22_000], []])
 })
 
-test('of cash that a table no longer owes, the guest gets what is left once the bill is rounded to coins', () => {
+test('the rest of an overpaid cash share is what is left after the bill is rounded to coins', () => {
   const [store] = ordered.stores
   const stores = [{ ...store, cashRounding: 500, cashRoundingMode: 'up' }] as typeof ordered.stores
   const others = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 10_034 })

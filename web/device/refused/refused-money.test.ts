@@ -16,7 +16,7 @@ const row = (id: string, type: string, data: object, more: Partial<RejectedRow> 
 })
 const sale = { total: 50_000, cash: 20_000, storeId: 'annex', shiftId: 'morning' }
 
-test('refused money counts for its shift and shop until somebody settles it', () => {
+test('refused money counts for its shift and store until it is settled', () => {
   const rows = [
     row('a', 'sale.complete', {}, { sale }),
     row('b', 'ticket.pay', { shiftId: 'morning' }, { part: { amount: 7_000, cash: 7_000 } as never }),
@@ -32,7 +32,7 @@ test('refused money counts for its shift and shop until somebody settles it', ()
   expect(() => resolveMoney(rows, 'a', 'kept' as never, null, '')).toThrow(RangeError)
 })
 
-test('a refused sale has no share in the cash that its ticket took before', () => {
+test('the cash of a refused sale leaves out shares that its ticket was paid before', () => {
   const cash = { methodId: 'cash', name: 'Cash', type: 'cash', amount: 10_000 } as const
   expect(
     cashShare({
@@ -51,7 +51,7 @@ test('a refused sale has no share in the cash that its ticket took before', () =
   expect(saleFacts(shop(), rest)?.sale).toMatchObject({ cash: 15_000, taken: 15_000 })
 })
 
-test('what a provider took is settled in its own list, and only the rest is refused money', () => {
+test('money that a payment provider took isn’t counted as refused money', () => {
   const lines = [{ itemId: 'coffee', quantity: 2 }]
   const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
   const state = shop({ paymentMethods: [...shop().paymentMethods, TERMINAL] })
@@ -66,7 +66,7 @@ test('what a provider took is settled in its own list, and only the rest is refu
   expect([moneyTaken(whole), pendingRefusals([whole])]).toEqual([null, { count: 0, amount: 0, cash: 0 }])
 })
 
-test('a share that was given back while its table was paid elsewhere is missed in the drawer that gave it', () => {
+test('a refused cash refund of a share counts as missing in its drawer', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
   const share = { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 20_000 }
   const state = run(shop(), command('ticket.save', { id: 't1', name: 'T1', lines }), command('ticket.pay', share))
@@ -76,7 +76,7 @@ test('a share that was given back while its table was paid elsewhere is missed i
   expect(pendingRefunds([{ ...refused, ...facts }], { shiftId: 'mine' })).toMatchObject({ count: 1, cash: -20_000 })
 })
 
-test('what a refused sale gave back, since a dish was sent back after its guest had paid, is missed in the drawer', () => {
+test('cash that a refused sale gave back counts as missing in its drawer', () => {
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const share = { ticketId: 't1', methodId: 'edc-bca', amount: 40_000 }
   const start = shop({ shifts: [openShift('mine')] })
@@ -88,7 +88,7 @@ test('what a refused sale gave back, since a dish was sent back after its guest 
   expect(pendingRefunds(rows, { shiftId: 'mine' })).toEqual(missing)
 })
 
-test('a refused share is told as its guest had handed it over: with its fee, and in coins that there were', () => {
+test('the amount of a refused share includes its card fee and its rounding to coins', () => {
   const card = { id: 'card', name: 'Card', type: 'card', surchargePercent: 2, active: true } as const
   const { stores, paymentMethods } = shop()
   const state = shop({
@@ -106,7 +106,7 @@ test('a refused share is told as its guest had handed it over: with its fee, and
   expect(taken('card')).toMatchObject({ amount: 10_506, cash: 0 })
 })
 
-test('the shop, which never took a refused share or its return, tells the same money as the till that did', () => {
+test('saleFacts are the same for a share or its refund before and after a till has applied it', () => {
   const card = { id: 'card', name: 'Card', type: 'card', surchargePercent: 2, active: true } as const
   const [main] = shop().stores
   const stores = [{ ...main, cashRounding: 1_000 }] as never
@@ -123,7 +123,7 @@ test('the shop, which never took a refused share or its return, tells the same m
   }
 })
 
-test('refused money beside the sales is in the drawer too, or missing there', () => {
+test('refused settlements and deposits count as money received, and refused refunds as money returned', () => {
   const state = shop({
     paymentMethods: [
       { id: 'cash', name: 'Cash', type: 'cash', active: true },
@@ -163,7 +163,7 @@ test('refused money beside the sales is in the drawer too, or missing there', ()
   expect(moneyTaken({ ...row('e', 'sale.complete', byCard), sale: { ...sale, total: 25_000, taken: 0 } })).toBeNull()
 })
 
-test('a refused pay-in, pay-out or correction of a payment leaves its cash in the drawer, or takes it', () => {
+test('refused cash movements and payment corrections change the cash that a drawer should hold', () => {
   const bill = { id: 's1', shiftId: 'mine', lines: [{ itemId: 'coffee', quantity: 1 }] }
   const byCash = command('sale.complete', { ...bill, payments: [{ methodId: 'cash', amount: 50_000 }] })
   const byCard = row('c', 'sale.repay', {

@@ -6,7 +6,7 @@ import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { adaptCommand } from './refused-tables.ts'
 
-test('guests pay for their own dishes, though others at that table sent the same back', () => {
+test('a resent sale keeps its closed ticket only if a later order of that table has its dishes', () => {
   const dish = (id: string) => [{ id, itemId: 'coffee', quantity: 1 }]
   const sale = command('sale.complete', { id: 's1', ticketId: 't1', lines: dish('theirs') }) as ClientCommand
   const others = [
@@ -21,7 +21,7 @@ test('guests pay for their own dishes, though others at that table sent the same
   expect(paidWith(run(gone, command('ticket.lines.add', { id: nextOrderId('t1'), lines: dish('theirs') })))).toBe('t1')
 })
 
-test('who paid half of a divided bill, and must find it elsewhere, leaves the other half its dishes', () => {
+test('a resent sale of a split bill takes only its own dishes from the rest of the ticket', () => {
   const coffee = (id: string, quantity: number) => ({ id, itemId: 'coffee', quantity })
   const open = run(
     shop(),
@@ -47,7 +47,7 @@ test('who paid half of a divided bill, and must find it elsewhere, leaves the ot
   ])
 })
 
-test('at another shop’s server, what was done late at a table bills no dish twice, and leaves none unpaid', () => {
+test('resending table commands to a third-party server bills no dish twice, and leaves none unpaid', () => {
   const [coffee, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const divided = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['tea'], expectedRevision: 1 })
   const paid = command('sale.complete', { ticketId: 't2', lines: [tea] })

@@ -3,10 +3,10 @@ import { restOf, totalOf } from './similar-slip.ts'
 
 const like = (amount: number) => ({ booked: { methodId: 'edc', amount } })
 test.each([
-  ['a slip that counts elsewhere with less', [{ methodId: 'edc', amount: 72_000 }], 41_000, 31_000],
-  ['one that counts in full', [{ methodId: 'edc', amount: 72_000 }], 72_000, 0],
+  ['a slip that counts with less', [{ methodId: 'edc', amount: 72_000 }], 41_000, 31_000],
+  ['a slip that counts in full', [{ methodId: 'edc', amount: 72_000 }], 72_000, 0],
   [
-    'one whose guest got some cash with the refused sale',
+    'a slip whose guest got a part in cash',
     [
       { methodId: 'edc', amount: 90_000 },
       { methodId: 'cash', amount: -15_000 },
@@ -15,7 +15,7 @@ test.each([
     15_000,
   ],
   [
-    'one whose guest got all that cash',
+    'a slip whose guest got all of it in cash',
     [
       { methodId: 'edc', amount: 90_000 },
       { methodId: 'cash', amount: -15_000 },
@@ -23,6 +23,6 @@ test.each([
     80_000,
     0,
   ],
-])('what goes back of %s', (_name, came, booked, rest) => {
+])('restOf returns the money that is left to give back for %s', (_name, came, booked, rest) => {
   expect(totalOf(restOf(came, like(booked)))).toBe(rest)
 })

@@ -34,7 +34,7 @@ async function openHub(log: LoggedEntry[], lseq: number) {
   return { hub, sent, pruned, greet }
 }
 
-test('whoever comes back gets what they missed, or the tables as they are now', async () => {
+test('a device that reconnects to the hub gets the commands that it missed, or RELAY_GAP', async () => {
   const log = [5, 6, 7, 8, 9, 10].map((lseq) => entry(lseq))
   const cases = [
     [4, [5, 6, 7, 8, 9, 10]],
@@ -53,7 +53,7 @@ test('whoever comes back gets what they missed, or the tables as they are now', 
   }
 })
 
-test('the hub forgets after a day, and knows nobody without a hello of their own', async () => {
+test('the hub deletes commands after a day, and refuses devices without a valid hello', async () => {
   const { hub, sent, pruned, greet } = await openHub([entry(1, NOW - 86_400_001), entry(2)], 2)
   expect([hub.status().oldest, pruned]).toEqual([2, [2]])
   await hub.message('1', { t: 'submit', cmd: {} })

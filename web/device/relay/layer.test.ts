@@ -7,7 +7,7 @@ import { rebase } from '../sync/rebase.ts'
 import { createWaitReasons } from '../wait-reasons.ts'
 import { isAwaitingOrder, withEntries, withoutRefused, withTables } from './layer.ts'
 
-test('what was done at a table waits until the till that opened it got through to the server', () => {
+test('a change of a ticket waits while the server lacks the order that opened the ticket', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
   const order = command('ticket.save', { id: 't1', lines }) as ClientCommand
   const changedFrom = { lines }
@@ -26,7 +26,7 @@ test('what was done at a table waits until the till that opened it got through t
   expect(isAwaitingOrder({ ...told, state: applyCommand(shop(), order) }, less)).toBe(false)
 })
 
-test('dishes that stations have on paper stay sent, though the server refused that for want of their order', () => {
+test('printed kitchen slips stay sent if the server refused them only for lack of their order', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
   const cafe = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
   const order = command('ticket.lines.add', { id: 't1', lines }, { deviceId: 'floor' }) as ClientCommand
@@ -46,7 +46,7 @@ test('dishes that stations have on paper stay sent, though the server refused th
   expect(slipsAt({ deviceId: 'bar', rejected: [elsewhere], relay: { peers: [first] } })).toEqual([0, []])
 })
 
-test('behind a share that another till has yet to bring waits what pays or closes that table, and no order', () => {
+test('a sale waits for another till’s share of the same ticket, but earlier orders don’t', () => {
   const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 5_000 }) as ClientCommand
   const entry = { lseq: 1, id: share.id, from: 'floor', at: share.at, cmd: share, sig: '' }
   const order = command('ticket.lines.add', { id: 't1', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
@@ -58,7 +58,7 @@ test('behind a share that another till has yet to bring waits what pays or close
   expect([share, order, sent, sale, next].map(waitReasonOf)).toEqual(['money', null, null, 'money', 'money'])
 })
 
-test('what the server had before the money that another till has yet to bring goes first, where it was put back', () => {
+test('commands that a restored server had before don’t wait for another till’s money', () => {
   const sale = command('sale.complete', { ticketId: 't1', lines: [], payments: [] }) as ClientCommand
   const entry = { lseq: 1, id: sale.id, from: 'floor', at: sale.at, cmd: sale, sig: '' }
   const order = command('ticket.lines.add', { id: 't1', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
@@ -69,7 +69,7 @@ test('what the server had before the money that another till has yet to bring go
   expect(waits({ ...till, putBack })).toEqual(['money', null])
 })
 
-test('a till that took the tables of the hub asks the server for all again, unless they stood so here', () => {
+test('a till that gets other tickets from the hub pulls the whole state from the server again', () => {
   const order = (id: string) => command('ticket.save', { id, lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
   const state = applyCommand(shop(), order('t1'))
   const { tickets } = applyCommand(state, order('t2'))
@@ -78,7 +78,7 @@ test('a till that took the tables of the hub asks the server for all again, unle
   expect([state.tickets, tickets, []].map(tagAfter)).toEqual(['now', null, null])
 })
 
-test('a new table that the hub refused stays at its own till, but none that others know', () => {
+test('a till that takes over the hub’s tickets keeps new ones that no other till knows', () => {
   const cafe = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
   const [order, slip, paid, added] = [
@@ -95,7 +95,7 @@ test('a new table that the hub refused stays at its own till, but none that othe
   expect([next.tickets, next.kitchenOrders].map((rows) => rows.length)).toEqual([1, 1])
 })
 
-test('a refused sale whose money went back is not sent again, though another relay till still has it in its log', () => {
+test('a refused sale isn’t queued again if another till’s relay log still has it', () => {
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   const sale = command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments }) as ClientCommand
   const entry = { lseq: 1, id: sale.id, from: 'bar', at: sale.at, cmd: sale, sig: '' }
@@ -106,7 +106,7 @@ test('a refused sale whose money went back is not sent again, though another rel
   expect([queueWith([]), queueWith([{ id: sale.id, command: sale }])]).toEqual([[sale], []])
 })
 
-test('a table that was paid in a new shift stays paid while both wait for another till', () => {
+test('a paid ticket stays closed after a pull while its sale and the new shift are still queued', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
   const pulled = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
   const shift = command('shift.open', { id: 's1', staffId: 'ana', startingCash: 0 }) as ClientCommand

@@ -4,7 +4,7 @@ import { toBase64 } from '../bytes.ts'
 import { grantPayload } from '../pin-crypto.ts'
 import { createIdentity, importStoreKey, seal, unseal, verifySignature } from './protocol.ts'
 
-test('a command is signed as the same text on every device', async () => {
+test('a command has the same signed text for any order of its keys, and a wrong signature fails', async () => {
   expect(canonical({ a: 1, B: 2, 10: 3, 9: 4, '09': 5, x: undefined })).toBe('{"9":4,"10":3,"09":5,"B":2,"a":1}')
   expect(canonical({ b: 1, a: { d: -0, c: [{ f: 1e21, e: '/\n\u0001é' }] } })).toBe(
     '{"a":{"c":[{"e":"/\\n\\u0001é","f":1e+21}],"d":0},"b":1}',
@@ -22,7 +22,7 @@ test('a command is signed as the same text on every device', async () => {
   for (const [key, signed, by, holds] of asked) expect(await verifySignature(key, signed, by)).toBe(holds)
 })
 
-test('only who has the key of the shop reads or writes in its room', async () => {
+test('a relay frame opens only with the key and the store that it was sealed for', async () => {
   const key = await importStoreKey(toBase64(new Uint8Array(32)))
   const place = { keyId: 'k1', storeId: 'main' }
   const frame = await seal(key, place, { t: 'ping' })
@@ -39,7 +39,7 @@ test('only who has the key of the shop reads or writes in its room', async () =>
   }
 })
 
-test('a grant without a payload says nothing', () => {
+test('grantPayload returns null for a grant without a readable payload', () => {
   const payload = btoa(JSON.stringify({ staffId: 'ana' })).replaceAll('=', '')
   expect([`${payload}.proof`, payload].map(grantPayload)).toEqual([{ staffId: 'ana' }, { staffId: 'ana' }])
   expect(['', undefined, 'x.y', btoa('7')].map(grantPayload)).toEqual([null, null, null, null])

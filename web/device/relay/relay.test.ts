@@ -186,7 +186,7 @@ async function threeTills(isPlain = false) {
   return { ...opened, tills, bar, lead }
 }
 
-test('without the internet, tills of one room serve the same tables, and the server takes all of it in the evening', async () => {
+test('tills without internet share their tickets through the hub, and the server gets all of them later', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
   expect(tills.map(({ relay }) => relay.mode())).toEqual(['relay', 'relay', 'relay'])
@@ -226,7 +226,7 @@ test('without the internet, tills of one room serve the same tables, and the ser
   for (const till of tills) expect(till.tables()).toEqual(tickets.map((row) => `${row.id} ${row.version} 1`))
 })
 
-test('a price that one till lowered in an outage keeps no guest of the room from paying', async () => {
+test('a sale at a price that its till changed offline is accepted by the hub, and later by the server', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
   room.online = false
@@ -256,7 +256,7 @@ test('a price that one till lowered in an outage keeps no guest of the room from
   expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
 })
 
-test('what a table orders for another day leaves it on every till of the room', async () => {
+test('an order for another day that is made from a ticket offline closes the ticket on every till', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
   room.online = false
@@ -276,7 +276,7 @@ test('what a table orders for another day leaves it on every till of the room', 
   expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
 })
 
-test('a till that was away offers what it did alone, and takes back what the room can no longer use', async () => {
+test('changes made without the hub are merged later, or refused if their ticket is gone', async () => {
   const { room, tills } = await threeTills()
   const [bar, floor, garden] = tills
   room.online = false
@@ -305,7 +305,7 @@ test('a till that was away offers what it did alone, and takes back what the roo
   expect(garden.screen.envelope.relay?.drafts).toEqual([])
 })
 
-test('a relay till that comes back without the internet hears what the server got meanwhile', async () => {
+test('a hub that comes back during an outage gets the tickets that it missed from the other tills', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -336,7 +336,7 @@ test('a relay till that comes back without the internet hears what the server go
 })
 
 test.each([false, true])(
-  'a relay till that comes back sends no dish again and lacks none, whoever reaches it first (with a new dish: %s)',
+  'a hub that comes back offline has every dish once, and sends none again (dish added first: %s)',
   async (addsFirst) => {
     const { room, shop, owner, tills } = await threeTills()
     const [bar, floor, garden] = tills
@@ -364,7 +364,7 @@ test.each([false, true])(
   },
 )
 
-test('a relay till that comes back lacks no dish, also if another till has started meanwhile', async () => {
+test('a hub that comes back offline gets all dishes, also of a till that was enrolled meanwhile', async () => {
   const { room, shop, tills, till } = await threeTills()
   const [bar, floor] = tills
   await disconnect(bar, tills)
@@ -384,7 +384,7 @@ test('a relay till that comes back lacks no dish, also if another till has start
     .toMatchObject({ name: 'Table 1', lines: [{ id: 'a' }, { id: 'b' }] })
 })
 
-test('a relay till that comes back knows where guests sit who moved before they ordered more', async () => {
+test('a hub that comes back offline gets the new table of guests who moved before they ordered more', async () => {
   const { room, shop, owner, tills } = await threeTills()
   const [bar, floor, garden] = tills
   const ofOffice = { deviceId: 'office' }
@@ -412,7 +412,7 @@ test('a relay till that comes back knows where guests sit who moved before they 
     .toMatchObject({ name: 'Window', lines: [{ id: 'a' }, { id: 'b' }] })
 })
 
-test('the kitchen hears of dishes that were sent just before an outage, though the server got them first', async () => {
+test('a kitchen slip sent just before an outage reaches the other tills, though the server got it first', async () => {
   const { room, owner, tills } = await threeTills()
   const [, floor] = tills
   await owner('POST /api/commands', {
@@ -439,7 +439,7 @@ test('the kitchen hears of dishes that were sent just before an outage, though t
 })
 
 test.each([true, false])(
-  'a payment that was asked for without an answer counts (the relay till got it: %s)',
+  'a payment counts once if the hub’s answer is lost (the hub got the payment: %s)',
   async (arrives) => {
     const { room, shop, tills } = await threeTills()
     const [bar, floor] = tills
@@ -469,7 +469,7 @@ test.each([true, false])(
   },
 )
 
-test('nothing of practice leaves its till, and nobody passes for another', async () => {
+test('a demo shares no tickets with other tills, and a command that the hub forged is ignored', async () => {
   const { tills } = await threeTills()
   const [bar, floor, garden] = tills
   const real = floor.screen.envelope
@@ -497,7 +497,7 @@ test('nothing of practice leaves its till, and nobody passes for another', async
   expect(garden.screen.envelope.relay).toMatchObject({ missed: 1 })
 })
 
-test('who is back online sends at once, whatever others in the room have yet to bring', async () => {
+test('a till that is back online sends its queue at once, without waiting for other tills', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a'), dish('b')] })
@@ -519,7 +519,7 @@ test('who is back online sends at once, whatever others in the room have yet to 
   expect(shop.shop().state.tickets.map(({ id }) => id)).toContain('t3')
 })
 
-test('what the server refused another till is forgotten here, and no sign of a server that lost something', async () => {
+test('an order that the server refused from one till disappears from the other tills', async () => {
   const { room, owner, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await bar.perform('ticket.save', { id: 't0', name: 'Table 0', storeId: 'main', lines: [dish('a')] })
@@ -537,7 +537,7 @@ test('what the server refused another till is forgotten here, and no sign of a s
   expect([garden.tables().length, garden.screen.envelope.putBack]).toEqual([1, undefined])
 })
 
-test('what the kitchen was told in the room stays there with its order, though the waiter has left the team since', async () => {
+test('a kitchen slip sent offline stays with its order after its waiter was deactivated', async () => {
   const { room, owner, shop, tills } = await threeTills()
   const [, floor, garden] = tills
   room.online = false
@@ -560,7 +560,7 @@ test.each([
   ['cancelled', 'production.send', false],
   ['served', 'production.release', true],
 ])(
-  'a slip that was %s in the room stays so, also where the kitchen reaches the server first (%s, third-party: %s)',
+  'a slip that was %s offline keeps its status if the kitchen syncs first (%s, third-party: %s)',
   async (status, send, isPlain) => {
     const { room, owner, shop, tills } = await threeTills(isPlain)
     const [, floor, kitchen] = tills
@@ -583,7 +583,7 @@ test.each([
   },
 )
 
-test('a third-party server gets only what tills may send for each other, and the rest from its own till', async () => {
+test('a third-party server gets commands from other tills only if their type may be carried', async () => {
   const { room, owner, shop, tills } = await threeTills(true)
   const [bar, floor, kitchen] = tills
   await owner('POST /api/commands', {
@@ -614,7 +614,7 @@ test('a third-party server gets only what tills may send for each other, and the
   expect(COMMAND_TYPES.filter((type) => isCarriedHereOnly(type) && !isOwnCommand(type)).sort()).toEqual(OWN_CARRIED)
 })
 
-test('a server that was put back gets the sales of a till again, also after another one brought its tables', async () => {
+test('a restored server gets a till’s sales again, also if another till sent its tickets first', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, , garden] = tills
   await bar.perform('ticket.save', { id: 't0', name: 'Table 0', storeId: 'main', lines: [dish('a')] })
@@ -638,7 +638,7 @@ test('a server that was put back gets the sales of a till again, also after anot
   expect([sales.map(({ id }) => id), tickets.map(({ lines }) => lines.length)]).toEqual([['s'], [1, 2]])
 })
 
-test('a table that somebody held is free again on every till, though the server lost word of it', async () => {
+test('a claim on a ticket expires on the other tills, though the restored server doesn’t know it', async () => {
   const { shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -657,7 +657,7 @@ test('a table that somebody held is free again on every till, though the server 
   expect(rowOf(garden, 't1')?.claim).toBeUndefined()
 })
 
-test('a tablet that is switched on after a till was lost joins the others, whose key is an older one', async () => {
+test('a till with a newer relay key joins a hub that still has the older one', async () => {
   const { shop, room, tills } = await threeTills()
   const [bar, floor, garden] = tills
   shop.revoke('floor')
@@ -674,7 +674,7 @@ test('a tablet that is switched on after a till was lost joins the others, whose
   expect(garden.tables()).toHaveLength(1)
 })
 
-test('a relay till that nobody hears still serves the tables that others wrote down, as without power in the room', async () => {
+test('a hub that no other till reaches can still change tickets, and shares them later', async () => {
   const { room, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -693,7 +693,7 @@ test('a relay till that nobody hears still serves the tables that others wrote d
   expect(rowOf(garden, 't1')?.lines).toHaveLength(2)
 })
 
-test('a relay till that was switched off before it stored a payment of another till does not show that table again', async () => {
+test('a ticket paid at another till stays closed on a hub that lost its last writes', async () => {
   const { owner, tills } = await threeTills()
   const [bar, floor] = tills
   const order = command('ticket.save', { id: 't1', lines: [dish('a')] }, { deviceId: 'office' })
@@ -710,7 +710,7 @@ test('a relay till that was switched off before it stored a payment of another t
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
 })
 
-test('a till that closed a shift without the internet does not show tables that are paid in it as open', async () => {
+test('a ticket paid offline in a closed shift isn’t open on the till that closed the shift', async () => {
   const { room, tills } = await threeTills()
   const [, floor, garden] = tills
   await floor.perform('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })
@@ -735,7 +735,7 @@ test('a till that closed a shift without the internet does not show tables that 
   await expect.poll(garden.tables).toEqual([])
 })
 
-test('a till that comes back in an outage shows no table that was paid before another till became the relay', async () => {
+test('a till that comes back in an outage doesn’t show a ticket that was paid before the hub changed', async () => {
   const { owner, room, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -756,7 +756,7 @@ test('a till that comes back in an outage shows no table that was paid before an
   await expect.poll(bar.tables).toEqual([])
 })
 
-test('a till that took tables from a relay till which still lacked a payment hears of it later', async () => {
+test('a till that got an outdated ticket from the hub asks for the tickets again, but only once', async () => {
   const { room, tills } = await threeTills()
   const [, floor, garden] = tills
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -784,11 +784,11 @@ test('a till that took tables from a relay till which still lacked a payment hea
 })
 
 test.each([
-  ['the relay till', 0, false],
-  ['the relay till', 0, true],
+  ['the hub', 0, false],
+  ['the hub, with its relay log,', 0, true],
   ['another till', 1, false],
-  ['another till', 1, true],
-])('%s that was switched off before it stored an order goes on at that table', async (_, place, hasEntry) => {
+  ['another till, with its relay log,', 1, true],
+])('%s can change a ticket after a restart without its last order', async (_, place, hasEntry) => {
   const { tills } = await threeTills()
   const till = tills[place] as Till
   await tills[2].perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -806,7 +806,7 @@ test.each([
   expect(tills.flatMap(({ screen }) => [...screen.envelope.outbox, ...(screen.envelope.rejected ?? [])])).toEqual([])
 })
 
-test('the only till of a shop serves its tables in an outage, though it was named relay', async () => {
+test('the only till of a shop can delete a ticket offline, though it is named as the hub', async () => {
   const { owner, room, till } = await openRoom()
   const bar = await till('bar')
   await bar.relay.refreshRoster()
@@ -819,7 +819,7 @@ test('the only till of a shop serves its tables in an outage, though it was name
   expect(await bar.perform('ticket.delete', { id: 't1', voidReason: { reason: 'Gone' } })).toBe('done')
 })
 
-test('an old relay till that is switched on while the server says nothing follows the one that was named since', async () => {
+test('a former hub that starts while the server doesn’t answer joins the new hub', async () => {
   const { room, owner, shop, tills } = await threeTills()
   const [bar, floor] = tills
   await bar.relay.stop()
@@ -840,7 +840,7 @@ test('an old relay till that is switched on while the server says nothing follow
 })
 
 test.each([true, false])(
-  'an old relay till that heard nobody in an outage asks who leads as soon as the server is back (restarted: %s)',
+  'a former hub that reached nobody joins the new hub once the server is back (restarted: %s)',
   async (isRestarted) => {
     const { room, owner, shop, tills } = await threeTills()
     const [bar] = tills
@@ -859,7 +859,7 @@ test.each([true, false])(
   },
 )
 
-test('a phone shows no table that was paid, though it hears of its order again when the relay changes back', async () => {
+test('a phone doesn’t show a paid ticket again after the hub changed back', async () => {
   const { lead, tills } = await threeTills()
   const [bar, phone, garden] = tills
   await phone.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -879,7 +879,7 @@ test('a phone shows no table that was paid, though it hears of its order again w
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
 })
 
-test('the next relay till hears of a payment that the former one took while nobody heard it', async () => {
+test('a new hub gets a payment that the former hub took while no other till reached it', async () => {
   const { lead, tills } = await threeTills()
   const [bar, , garden] = tills
   await garden.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -894,7 +894,7 @@ test('the next relay till hears of a payment that the former one took while nobo
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
 })
 
-test('an order opened before others changed the table is never laid over what has just come', async () => {
+test('an order saved from an outdated copy of its ticket is refused by the hub', async () => {
   const { tills } = await threeTills()
   const [bar, floor] = tills
   await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })

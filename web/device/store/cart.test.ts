@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { cartChanged } from './cart.ts'
 
-test('a basket is written again only when it changed', () => {
+test('cartChanged is true only if the basket, its customer, its note or its catalogue differs', () => {
   const catalogue = { items: [] }
   const blank = { basket: [], customerId: '', basketDiscount: 0 as const, basketCatalog: null }
   const cart = { ...blank, customerId: 'budi', basketCatalog: catalogue }

@@ -17,7 +17,7 @@ const whole: Envelope = { version: 1, state, outbox: [], deviceId: 'till-1', car
 const changes = { outbox: [command('shift.open')], writeId: 'w2' }
 const changed = { ...whole, ...changes }
 
-test('a workspace that stands in one record opens, and stays whole', async () => {
+test('a workspace that is stored as one record opens, and stays complete after a change', async () => {
   const databases = createMemoryDatabases((entries) => {
     entries.put(whole, 'envelope')
     entries.put('w1', 'stamp')
@@ -29,7 +29,7 @@ test('a workspace that stands in one record opens, and stays whole', async () =>
   expect(await window().load()).toEqual({ ...whole, currentStaff: 'ana', writeId: 'w2' })
 })
 
-test('whatever changes, the pieces hold the latest, and a new row writes little', () => {
+test('writePieces stores the latest state after any change, and writes little for a new row', () => {
   const { below, chance } = dice(5)
   const stored = new Map<string, [Path, string]>()
   let written = 0
@@ -62,7 +62,7 @@ test('whatever changes, the pieces hold the latest, and a new row writes little'
   expect(written).toBeLessThan(2_500)
 })
 
-test('the app gets the same text that it would get of the whole workspace at once', () => {
+test('workspaceText gives the same text as JSON.stringify after each change', () => {
   const catalogSnapshots = { v1: basketCatalog }
   const first = { ...whole, catalogSnapshots, staffDrafts: undefined } as unknown as Envelope
   const next = { ...first, state: { ...state, items: state.items.slice(1) }, outbox: changes.outbox, cart: null }
@@ -72,10 +72,10 @@ test('the app gets the same text that it would get of the whole workspace at onc
 })
 
 test.each([
-  ['lost by the disk', LOST],
+  ['missing', LOST],
   ['cut short', '[{"id":'],
-  ['a row short', '[null]'],
-])('a list that is %s is fetched anew, and nothing of the queue is lost', async (_name, text) => {
+  ['with an empty row', '[null]'],
+])('a stored list that can’t be read is pulled again, and the queue is kept: %s', async (_name, text) => {
   const catalogSnapshots = { v1: { ...basketCatalog, items: basketCatalog.items!.slice(1) } }
   const queued = { ...changed, pullTag: 'known', catalogSnapshots }
   const databases = createMemoryDatabases((entries) => {
@@ -99,36 +99,39 @@ const till: Envelope = { ...changed, outbox: queue, principal, grants: {}, demo:
 const practice: Envelope = { ...whole, demo: true, training: { sessionId: 'x', storeId: 'main' }, trainingOf: till }
 
 test.each<[string, Envelope, Path, unknown, Partial<Envelope> | null]>([
-  ['refusals', till, ['rejected', 0], LOST, { ...till, rejected: [] }],
-  ['oldest sales', till, ['outbox', 0], LOST, { ...till, outbox: queue.slice(16) }],
+  ['list of refused commands', till, ['rejected', 0], LOST, { ...till, rejected: [] }],
+  ['start of the queue', till, ['outbox', 0], LOST, { ...till, outbox: queue.slice(16) }],
   [
-    'last sale',
+    'last queued command',
     till,
     ['outbox', 16],
     JSON.stringify(queue.slice(16)).slice(0, -9),
     { ...till, outbox: queue.slice(0, 19) },
   ],
-  ['name', till, ['deviceId'], LOST, till],
+  ['device id', till, ['deviceId'], LOST, till],
   ['sign-in', till, ['principal'], '{"kind', till],
-  ['word that it is real', till, ['demo'], LOST, till],
-  ['practice', practice, ['training'], LOST, till],
-  ['shop while somebody practised', practice, ['trainingOf'], LOST, null],
-])('a device that lost its %s opens with the rest once a file has it all', async (_name, stored, path, text, left) => {
-  const databases = createMemoryDatabases((entries) => {
-    writeWorkspace(entries, stored, null)
-    entries.put(text, path)
-  })
-  const storage = createStorage({ bridge: createBridge({}), databases })
-  await expect(storage.load().then((envelope) => ({ ...envelope }))).rejects.toThrow('Export a backup')
-  expect(await storage.salvage()).toHaveProperty([path.join('.')], text === LOST ? '' : text)
-  await storage.repair()
-  const opened = await storage.load()
-  expect(opened && { ...opened, pullTag: 'known' }).toEqual(left)
-  if (!opened) return
-  // Sent commands don't reappear.
-  await storage.update(opened.writeId, () => ({ ...opened, outbox: [] }))
-  expect((await createStorage({ bridge: createBridge({}), databases }).load())?.outbox).toEqual([])
-})
+  ['demo flag', till, ['demo'], LOST, till],
+  ['training session', practice, ['training'], LOST, till],
+  ['real data during a training', practice, ['trainingOf'], LOST, null],
+])(
+  'a workspace with a damaged part can be exported, and then opens with the rest: %s',
+  async (_name, stored, path, text, left) => {
+    const databases = createMemoryDatabases((entries) => {
+      writeWorkspace(entries, stored, null)
+      entries.put(text, path)
+    })
+    const storage = createStorage({ bridge: createBridge({}), databases })
+    await expect(storage.load().then((envelope) => ({ ...envelope }))).rejects.toThrow('Export a backup')
+    expect(await storage.salvage()).toHaveProperty([path.join('.')], text === LOST ? '' : text)
+    await storage.repair()
+    const opened = await storage.load()
+    expect(opened && { ...opened, pullTag: 'known' }).toEqual(left)
+    if (!opened) return
+    // Sent commands don't reappear.
+    await storage.update(opened.writeId, () => ({ ...opened, outbox: [] }))
+    expect((await createStorage({ bridge: createBridge({}), databases }).load())?.outbox).toEqual([])
+  },
+)
 
 /**
  * A disk that gets full. The browser closes the database during a write, which gets no event, and may also delete it.
@@ -148,7 +151,7 @@ function fullDisk() {
   return { disk, databases: { open } as unknown as IDBFactory }
 }
 
-test('a full disk ends the write, and once there is room all that was confirmed is stored again', async () => {
+test('a write to a full disk fails, and all confirmed changes are stored again once there is room', async () => {
   vi.useFakeTimers()
   const { disk, databases } = fullDisk()
   const onStored = vi.fn()
@@ -169,7 +172,7 @@ test('a full disk ends the write, and once there is room all that was confirmed 
   expect(onStored).toHaveBeenCalledTimes(2)
 })
 
-test('a page that Safari disconnects from its database, as overnight, goes on in a new frame', async () => {
+test('storage goes on in a new frame if the browser disconnects the page from its database', async () => {
   const databases = createMemoryDatabases()
   const first = databases.open('')
   const lost = {
@@ -188,7 +191,7 @@ test('a page that Safari disconnects from its database, as overnight, goes on in
   expect(await createStorage({ bridge: createBridge({}), databases }).load()).toEqual(changed)
 })
 
-test('an item that is saved is stored alone, and a catalogue that a sale waits with stays as it was', async () => {
+test('saving one item writes little, and keeps the older catalogues that queued sales need', async () => {
   const items = Array.from({ length: 600 }, (_, at) => ({ id: `i${at}`, name: `Item ${at}`, price: 5_000 }))
   const at = (version: string, price: number, frozen = {}) => {
     const now = { ...state, items: items.with(3, { ...items[3]!, price }) } as typeof state

@@ -51,7 +51,7 @@ function balancesOf(state: State, at: string) {
 }
 
 test.each([2, 4, 5])(
-  'the tills and the shop come to the same money, and to what lies in the drawers (%i)',
+  'tills that are often offline end with the same balances and drawers as the server (seed %i)',
   async (seed) => {
     const draw = dice(seed)
     const clock = { now: Date.parse('2026-03-02T01:00:00.000Z') }

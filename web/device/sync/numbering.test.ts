@@ -24,7 +24,7 @@ const envelope = (more: Partial<Envelope>): Envelope => ({
   ...more,
 })
 
-test('the next number follows every sale of that prefix, also a refused one and those of the server', () => {
+test('the next receipt number follows all sales with its prefix: synced, queued, refused and older', () => {
   const sales = [made('s1', 'AB-9'), made('s2', 'A-3')]
   const till = envelope({ state: shop({ sales }), outbox: [sale('s3', 'A-5')], rejected: [refused('s4', 'A-7')] })
   expect(nextReceiptNumber(till, 'A')).toBe('A-8')
@@ -36,7 +36,7 @@ test('the next number follows every sale of that prefix, also a refused one and 
   expect(nextReceiptNumber(envelope({ state: shop({ sales: [old] }) }), 'A')).toBe('A-1')
 })
 
-test('a till that gets its own prefix numbers its waiting sales again, the refused ones first', () => {
+test('a till that gets a new receipt prefix renumbers its refused sales, then its queued ones', () => {
   const sales = ['s5', 's9', 's1'].map((id) => made(id, `X-${id.slice(1)}`))
   const resolution = { how: 'returned', actor: 'ana', at: NOON } as const
   const givenBack = { ...refused('s4', 'X-4'), resolution }
@@ -56,7 +56,7 @@ test('a till that gets its own prefix numbers its waiting sales again, the refus
   expect(renumberPrefix(till, '7K')).toEqual({ envelope: till, moved: [], count: 0 })
 })
 
-test('a till without a prefix makes one from its id', () => {
+test('a till without a stored receipt prefix derives one from its device id', () => {
   expect([receiptPrefix(null, 'abc'), receiptPrefix(null)]).toEqual(['MJ4', 'PQH'])
   expect(receiptPrefix({ deviceId: 'abc', receiptPrefix: 'K7' })).toBe('K7')
   expect(receiptPrefix({ deviceId: 'abc', receiptPrefix: 'K7' }, 'other')).not.toBe('K7')

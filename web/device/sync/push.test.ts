@@ -3,7 +3,7 @@ import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { withPushAnswer } from './push.ts'
 
-test('a refused sale keeps its money in sight, and one that another window has signed anew is still to be judged', () => {
+test('a refused sale keeps its cash amount, and one that got a new grant meanwhile stays queued', () => {
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   const sale = () => command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments })
   const [taken, refused, late] = [sale(), sale(), sale()]

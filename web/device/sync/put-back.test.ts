@@ -92,7 +92,7 @@ const NOTHING_LEFT = [
   [0, []],
 ]
 
-test('a server that was put back from a copy has all again that the tills had brought, in its old order', async () => {
+test('a restored server gets back all commands that the tills had sent, in their old order', async () => {
   const all = await room()
   const { one, two, work, sync, state } = all
   const copy = all.copy()
@@ -106,14 +106,14 @@ test('a server that was put back from a copy has all again that the tills had br
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
-test('a small shop whose last copy is a week old gets back the last 500 things that its till did', () => {
+test('a till keeps its last 500 sent commands, also if they are more than a week old', () => {
   const sent = Array.from({ length: 1_001 }, (_, at) => command('cash.move', {}, { id: `done-${at}` }))
   const today = command('cash.move', {}, { id: 'today', at: '2026-03-12T04:00:00.000Z' })
   const kept = withSent({ sent } as unknown as Envelope, [today], today.at).sent?.map(({ id }) => id)
   expect([kept?.length, kept?.[0], kept?.at(-1)]).toEqual([501, 'done-501', 'today'])
 })
 
-test('a till forgets the PINs that were set on it', () => {
+test('a till keeps no PIN hashes in its sent commands, but the owner’s browser does', () => {
   const hired = command('entity.upsert', { id: 'ana', name: 'Ana', pinHash: 'a'.repeat(64), pinSalt: 'salt' })
   const sentBy = (kind: string) => withSent({ principal: { kind } } as unknown as Envelope, [hired], hired.at).sent
   expect(sentBy('device')).toEqual([{ ...hired, data: { id: 'ana', name: 'Ana' } }])
@@ -121,7 +121,7 @@ test('a till forgets the PINs that were set on it', () => {
   expect(sentBy('owner')).toEqual([hired])
 })
 
-test('a sale by somebody who got a new PIN since the copy waits for it: the server refuses it with the former one', () => {
+test('a sale waits after a restore until the server has its seller’s new PIN again', () => {
   const pin = {
     id: 'pin',
     type: 'entity.upsert',
@@ -138,7 +138,7 @@ test('a sale by somebody who got a new PIN since the copy waits for it: the serv
   expect(putBack?.behind).toEqual({ 'by-ana': ['pin'], 'by-budi': [] })
 })
 
-test('what builds on the work of a till that was switched off follows when it comes the next day', async () => {
+test('commands that need another till’s order wait for that till after a restore', async () => {
   const all = await room()
   const { one, two, clock, sync, state } = all
   const copy = all.copy()
@@ -158,7 +158,7 @@ test('what builds on the work of a till that was switched off follows when it co
   expect(two.engine.status().lastError).toBe('')
 })
 
-test('a till whose fast clock is put right awaits the others half an hour from then, and no longer', async () => {
+test('a till waits half an hour for the others after a restore, also if its clock was set back', async () => {
   const all = await room()
   const { two, clock, sync, left } = all
   const copy = all.copy()
@@ -176,7 +176,7 @@ test('a till whose fast clock is put right awaits the others half an hour from t
   expect(waits()).toBe(0)
 })
 
-test('guests whose table comes back a day late have paid, and the drawers opened since then count', async () => {
+test('a sale closes its ticket after a restore, though the ticket’s till returns much later', async () => {
   const all = await room()
   const { one, two, clock, sync, state, work } = all
   const sell = (id: string, shiftId: string, more: PlainObject) =>
@@ -204,7 +204,7 @@ test('guests whose table comes back a day late have paid, and the drawers opened
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
-test('a drawer that a colleague counted at another till is closed again before its keeper opens the next', async () => {
+test('a shift that another till closed is closed again after a restore, before the next one opens', async () => {
   const all = await room()
   const { one, two, sync, state, work } = all
   await work(two, 'shift.open', { id: 'early', staffId: 'owner', startingCash: 0 })
@@ -220,7 +220,7 @@ test('a drawer that a colleague counted at another till is closed again before i
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
-test('tills whose work came in another order since the server was put back await each other no second time', async () => {
+test('tills whose commands came in another order don’t wait again after a second restore', async () => {
   const all = await room()
   const { one, two, clock, sync, state, work } = all
   await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
@@ -245,7 +245,7 @@ test('tills whose work came in another order since the server was put back await
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
-test('a round for a bill that was divided off waits for the split', async () => {
+test('an order for a split bill waits for the split after a restore', async () => {
   const all = await room()
   const { one, two, sync, state, work } = all
   const copy = all.copy()
@@ -260,7 +260,7 @@ test('a round for a bill that was divided off waits for the split', async () => 
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
-test('a dish stays off its table, though a later round came before the order that it was on', async () => {
+test('a removed dish stays removed after a restore, though a later order arrived first', async () => {
   const all = await room()
   const { one, two, sync, state, work } = all
   const copy = all.copy()
@@ -279,7 +279,7 @@ test('a dish stays off its table, though a later round came before the order tha
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
-test('a dish stays off the bill that it was divided off to, though the table comes back a day late', async () => {
+test('a dish removed from a split bill stays removed after a restore, though its ticket comes later', async () => {
   const all = await room()
   const { one, two, sync, state, work } = all
   const copy = all.copy()
@@ -294,7 +294,7 @@ test('a dish stays off the bill that it was divided off to, though the table com
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
-test('a round waits for the one before it until the server has that again, though the room has told it', async () => {
+test('an order waits after a restore until the server, and not only the hub, has the previous one', async () => {
   const all = await room()
   const { one, two, sync, state, work } = all
   await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
@@ -318,7 +318,7 @@ test('a round waits for the one before it until the server has that again, thoug
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
-test('what a till was refused, and another one brought in its place, is remembered too', async () => {
+test('a refused command that another till had sent instead is also resent after a restore', async () => {
   const all = await room()
   const { one, two, sync, state, work } = all
   await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
@@ -336,7 +336,7 @@ test('what a till was refused, and another one brought in its place, is remember
   expect(dishes(state())).toEqual([[2, 1], []])
 })
 
-test('a kitchen waits with what it served until the waiter has brought the order again', async () => {
+test('a kitchen status waits after a restore until the server has its order again', async () => {
   const all = await room()
   const { one, two, work, sync, state, left } = all
   await work(one, 'plugins.enable', { id: 'production' })
@@ -350,7 +350,7 @@ test('a kitchen waits with what it served until the waiter has brought the order
   expect([state().kitchenOrders.map(({ status }) => status), left()]).toEqual([['ready'], NOTHING_LEFT])
 })
 
-test('what the room did follows all that the server has to get back first', () => {
+test('commands carried for other tills follow this till’s own after a restore', () => {
   const [own, theirs] = [
     command('ticket.lines.add', { id: 't', lines: [coffee] }, { id: 'own', deviceId: 'one' }),
     command('ticket.merge', { ids: ['t', 'u'], targetId: 'u' }, { id: 'theirs', deviceId: 'two' }),
@@ -368,7 +368,7 @@ test('what the room did follows all that the server has to get back first', () =
   expect([own, theirs].map(waitReasonOf)).toEqual([null, 'lost'])
 })
 
-test('a till says what the server has lost and it can no longer send', async () => {
+test('a till lists the commands that a restored server lacks and that it can no longer send', async () => {
   const all = await room()
   const { one, two, clock, sync, state } = all
   const copy = all.copy()
@@ -389,7 +389,7 @@ test('a till says what the server has lost and it can no longer send', async () 
   expect(one.engine.status().lastError).toMatch(/4 operations are missing/)
 })
 
-test("the server of another shop gets nothing of this one's, and changes nothing here", async () => {
+test('a till sends nothing to the server of another shop, and keeps its own data', async () => {
   const all = await room()
   const { one, sync, state } = all
   await serveTables(all)
@@ -407,7 +407,7 @@ test("the server of another shop gets nothing of this one's, and changes nothing
   expect(one.till.envelope?.elsewhere).toBe(true)
 })
 
-test('what was sold at prices that the office had changed since the copy counts once these are entered again', async () => {
+test('a sale at changed prices counts after a restore once those prices are entered again', async () => {
   const all = await room()
   const { one, two, clock, sync, state } = all
   const copy = all.copy()
@@ -443,7 +443,7 @@ test('what was sold at prices that the office had changed since the copy counts 
   expect(two.till.envelope?.rejected).toEqual([])
 })
 
-test('where two tills changed prices without a network, each sale counts at those that its till showed', async () => {
+test('each sale counts at the prices of its own till after two tills changed prices offline', async () => {
   const { one, two, sync, state, left } = await room()
   const price = ({ id, engine }: typeof one, itemId: string, amount: number) =>
     engine.enqueue(command('entity.upsert', { id: itemId, price: amount }, { entity: 'items', deviceId: id }))
@@ -479,7 +479,7 @@ async function deleteTable({ one, two, work, sync }: Awaited<ReturnType<typeof r
   await sync(one)
 }
 
-test('a table that was sent back stays gone, however late its till brings it again', async () => {
+test('a deleted ticket stays deleted after a restore, though its till sends the order later', async () => {
   const all = await room()
   const { one, two, sync, state, left } = all
   const copy = all.copy()
@@ -493,7 +493,7 @@ test('a table that was sent back stays gone, however late its till brings it aga
   expect(left()).toEqual(NOTHING_LEFT)
 })
 
-test('a table that was sent back stays gone also where its order was refused at first', async () => {
+test('a deleted ticket stays deleted after a restore, though its order was refused at first', async () => {
   const all = await room()
   const { one, two, clock, sync, state, left } = all
   const copy = all.copy()
@@ -517,7 +517,7 @@ test('a table that was sent back stays gone also where its order was refused at 
   expect(left()).toEqual(NOTHING_LEFT)
 })
 
-test('what waits goes also where the server doesn’t find what it has just told', async () => {
+test('the queue is sent though the server answers SERVER_PUT_BACK for a command that it listed itself', async () => {
   const told = { ...firstState(), audit: [{ id: 'x', type: 'shift.open', deviceId: 'two' }] } as unknown as State
   const waits = command('shift.open')
   const till = { version: 1, state: told, outbox: [waits], deviceId: 'one', shop: 's' }

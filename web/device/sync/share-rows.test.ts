@@ -14,7 +14,7 @@ test.each([
   ['grew', [row('a'), row('b'), row('c')], false],
   ['lost its first row', [row('b'), row('c')], false],
   ['changed in its middle', [row('a'), row('b', 'evening'), row('c')], false],
-])('a pulled list that %s holds what the server sent, and its rows are found', async (_name, sales, isSame) => {
+])('shareRows returns the server’s rows, with working lookups, if the list %s', async (_name, sales, isSame) => {
   const own = listed([row('a'), row('b')])
   expect(rowsWith(own.sales, 'shiftId', 'morning')).toHaveLength(2)
   expect(rowById(own.sales, 'b')).toBeDefined()
@@ -27,7 +27,7 @@ test.each([
   expect(own.sales).toHaveLength(2)
 })
 
-test('a page that syncs for weeks holds the current lists, and none of the earlier ones', async () => {
+test('shareRows keeps no earlier lists in memory', async () => {
   setFlagsFromString('--expose-gc')
   const collectGarbage = runInNewContext('gc') as () => void
   const lists: WeakRef<object>[] = []

@@ -295,7 +295,7 @@ async function simulate(seed: number, steps: number) {
 const FAULTS = ['RECEIPT_NUMBER_TAKEN', 'RECEIPT_PREFIX_TAKEN', 'COMMAND_CONFLICT', 'COMMAND_EXISTS', 'INTERNAL_ERROR']
 
 test.each([11, 12, 21])(
-  'whatever fails, each change counts once or waits in quarantine with its reason (%i)',
+  'each command counts once or is refused with a reason, whatever fails (seed %i)',
   async (seed) => {
     const { server, pages, sent } = await simulate(seed, 320)
     const { audit, sales } = server.shop.state

@@ -36,7 +36,7 @@ const coffee = (id: string, more: object = {}): ClientCommand =>
 
 const numbers = (state: State | undefined) => state?.sales.map((sale) => 'number' in sale && sale.number)
 
-test('two windows keep each other’s sales, and never draw the same number', async () => {
+test('two windows of a till keep each other’s sales, and give them different receipt numbers', async () => {
   const storage = createMemoryStorage(workspace())
   const [one, other] = [await openWindow(storage), await openWindow(storage)]
   await Promise.all([
@@ -48,7 +48,7 @@ test('two windows keep each other’s sales, and never draw the same number', as
   expect(one.screen.envelope?.outbox).toHaveLength(2)
 })
 
-test('a server that somebody else wrote hears no word that only ours knows, also of what was queued before', async () => {
+test('a third-party server gets only the fields that it knows, also of commands queued before', async () => {
   const { shop: _ours, ...plain } = workspace({ state: shop({ thirdParty: true }) })
   const queued = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 1_000, clears: true })
   const till = await openWindow(createMemoryStorage({ ...plain, outbox: [queued] }), {
@@ -71,7 +71,7 @@ test('a server that somebody else wrote hears no word that only ours knows, also
   ])
 })
 
-test('a third-party server refuses the drawer that opened for a sale of a second shop, and nobody is asked about it', async () => {
+test('a drawer opening for a sale isn’t listed if a third-party server refuses it', async () => {
   const { shop: _ours, ...plain } = workspace({ state: shop({ thirdParty: true }) })
   const till = await openWindow(createMemoryStorage(plain), {
     '/api/commands': (body) => {
@@ -89,7 +89,7 @@ test('a third-party server refuses the drawer that opened for a sale of a second
   expect(till.screen.envelope?.rejected?.map((row) => row.command.data)).toEqual([{ origin: 'no_sale' }])
 })
 
-test('what waits for our own server is told in plain words to another that took its place', async () => {
+test('commands queued for our own server are sent in plain form to a third-party one in its place', async () => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   const save = command('ticket.save', { id: 't1', lines, changedFrom: { lines } })
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [save] })), {
@@ -105,7 +105,7 @@ test('what waits for our own server is told in plain words to another that took 
   expect([till.screen.envelope?.outbox, till.status().lastError]).toEqual([[], ''])
 })
 
-test('a third-party server gets no sale whose till had counted on a share that it refuses', async () => {
+test('a third-party server gets no sale that counts on a share which it refused', async () => {
   const { shop: _ours, ...plain } = workspace({ state: shop({ thirdParty: true }) })
   const [lines, ticketId] = [[{ id: 'l1', itemId: 'coffee', quantity: 1 }], 't1']
   const share = command('ticket.pay', { ticketId, methodId: 'cash', amount: 15_000 })
@@ -129,7 +129,7 @@ test('a third-party server gets no sale whose till had counted on a share that i
   ])
 })
 
-test('an order changed on the floor leaves the basket at the till to be sold', async () => {
+test('saving another ticket keeps the basket, and selling the basket clears it', async () => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   const storage = createMemoryStorage(workspace({ cart: { basket: lines } as unknown as CartSnapshot }))
   const till = await openWindow(storage)
@@ -144,12 +144,12 @@ test('an order changed on the floor leaves the basket at the till to be sold', a
 test.each([
   ['a new order', { id: 'o1' }, {}, true],
   ['an order whose goods are in the basket', { id: 'o1', changedFrom: {} }, { id: 'o1' }, true],
-  ['the day of an order, while others are served', { id: 'o1', changedFrom: {} }, null, false],
-])('%s', (_, data, ordering, takes) => {
+  ['the date of an order, while others are served', { id: 'o1', changedFrom: {} }, null, false],
+])('saving an order takes the basket only if the order’s goods are in it: %s', (_, data, ordering, takes) => {
   expect(takesBasket('engagement.save', data, { basket: [], ordering })).toBe(takes)
 })
 
-test('a workspace that was signed out or replaced in one window is not brought back by another', async () => {
+test('a workspace that one window closed or replaced isn’t written back by another window', async () => {
   const storage = createMemoryStorage(workspace())
   const [one, other] = [await openWindow(storage), await openWindow(storage)]
   await one.persist((envelope) => ({ ...envelope, currentStaff: 'ana' }))
@@ -164,7 +164,7 @@ test('a workspace that was signed out or replaced in one window is not brought b
   expect(other.screen.envelope).toMatchObject({ deviceId: 'till-3', outbox: [] })
 })
 
-test('a sign-in again on the same device keeps what waits; no other workspace takes its place', async () => {
+test('signing in again on the same device keeps the queue, and no other workspace can replace it', async () => {
   const storage = createMemoryStorage()
   // Opened before the till was set up in another window.
   const late = await openWindow(storage)
@@ -177,7 +177,7 @@ test('a sign-in again on the same device keeps what waits; no other workspace ta
   expect(late.screen.envelope).toMatchObject({ outbox: [{}], pullTag: null })
 })
 
-test('sales that wait while somebody practises are lost to no other workspace', async () => {
+test('no other workspace can replace sales that were queued before a training', async () => {
   const real = workspace({ outbox: [coffee('s1')] })
   const practice = workspace({ demo: true, training: { sessionId: 'x', storeId: 'main' }, trainingOf: real })
   const storage = createMemoryStorage(practice)
@@ -193,7 +193,7 @@ test('a refused command leaves the workspace as it was', async () => {
   expect(till.screen.envelope).toBe(before)
 })
 
-test('a refusal with an error status is an answer: the accepted leave, the refused wait with their money', async () => {
+test('a push with an error status still removes accepted commands, and lists the refused ones', async () => {
   const [good, bad, paper] = [coffee('s1'), coffee('s2'), command('receipt.issue', { saleId: 's2' })]
   const till = await openWindow(createMemoryStorage(workspace({ pullTag: 'old' })), {
     '/api/commands': () => {
@@ -224,7 +224,7 @@ test('a refusal with an error status is an answer: the accepted leave, the refus
   expect(till.screen.envelope?.state.sales).toHaveLength(2)
 })
 
-test('a failed push moves nothing, and an offline till says so without losing a sale', async () => {
+test('a failed push keeps the queue, and shows the server’s error', async () => {
   const till = await openWindow(createMemoryStorage(workspace()), {
     '/api/commands': () => {
       throw Object.assign(new Error('Down'), { status: 500, body: { error: 'Down' } })
@@ -236,7 +236,7 @@ test('a failed push moves nothing, and an offline till says so without losing a 
   expect(till.status()).toEqual({ running: false, lastError: 'Down' })
 })
 
-test('whoever asks for a sync while one is under way waits for the news, and until their own is sent', async () => {
+test('a sync requested during another one also sends what was queued meanwhile', async () => {
   const late = shop({ items: [item('coffee', 25_000)] })
   const till = await openWindow(createMemoryStorage(workspace()), {
     '/api/commands': (body) => ({ accepted: (body as { commands: ClientCommand[] }).commands.map(({ id }) => id) }),
@@ -248,7 +248,7 @@ test('whoever asks for a sync while one is under way waits for the news, and unt
   expect(till.screen.envelope).toMatchObject({ outbox: [], state: { items: late.items } })
 })
 
-test('the pulled state wins: what no longer applies on it waits for the server to judge', async () => {
+test('a queued sale that doesn’t fit the pulled state is a conflict, and stays queued', async () => {
   const sold = coffee('s1')
   const renamed = command('entity.upsert', item('tea', 9_000), { entity: 'items' })
   const till = await openWindow(createMemoryStorage(workspace()), {
@@ -268,7 +268,7 @@ test('the pulled state wins: what no longer applies on it waits for the server t
   expect(catalogVersion).toBe(`command:${renamed.id}`)
 })
 
-test('what a rule forbids that came while it was stored is judged at once, and not with the next look', async () => {
+test('a sale queued during a pull that removes its item is sent in the same sync', async () => {
   const sold = coffee('s1')
   const till = await openWindow(createMemoryStorage(workspace()), {
     '/api/commands': () => ({
@@ -283,7 +283,7 @@ test('what a rule forbids that came while it was stored is judged at once, and n
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ id: sold.id, sale: { total: 25_000 } }] })
 })
 
-test('an answer from before another window’s push never takes that window’s sale away', async () => {
+test('an outdated answer doesn’t remove a sale that another window pushed meanwhile', async () => {
   const storage = createMemoryStorage(workspace())
   const sold = coffee('s1', { number: 'A-1' })
   const old = { state: shop(), etag: 't1' }
@@ -306,7 +306,7 @@ test('an answer from before another window’s push never takes that window’s 
   expect(numbers(one.screen.envelope?.state)).toEqual(['A-1'])
 })
 
-test('a refusal of what another window has changed since is not taken: the command as it stands goes next', async () => {
+test('a refusal is ignored if the command got a new grant meanwhile, and the command is sent again', async () => {
   const sold = coffee('s1')
   const judged: unknown[] = []
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
@@ -322,7 +322,7 @@ test('a refusal of what another window has changed since is not taken: the comma
   expect(judged).toEqual([undefined, 'fresh'])
 })
 
-test('a refused sale sent again in vain keeps its money, and its number once the server takes it', async () => {
+test('a refused sale that is sent again keeps its amount and its receipt number', async () => {
   const sold = coffee('s1', { number: 'A-7' })
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
     '/api/commands': () => ({ rejected: [{ id: sold.id, code: 'NO_STOCK' }] }),
@@ -365,7 +365,7 @@ function createServer(state: State) {
   return { shop, routes }
 }
 
-test('a table that was served and paid offline counts, though its dish was switched off and its customer deleted since', async () => {
+test('an offline sale can be resent though its item was switched off and its customer deleted', async () => {
   const off = command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' })
   const customerGroups = [{ id: 'members', name: 'Members' }]
   const customers = [{ id: 'budi', name: 'Budi', groupId: 'members' }]
@@ -404,7 +404,7 @@ const billed = (total: number, revision = 1) => command('ticket.bill', { ticketI
 
 const offered = (active: boolean) => command('entity.upsert', { id: 'coffee', active }, { entity: 'items' })
 
-test('an order and its slip leave the list once their guests have paid without them', async () => {
+test('a refused order and its slip leave the list once the sale of their ticket is accepted', async () => {
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const slip = command('kitchen.send', { ticketId: 't1', stationId: 'kitchen' })
   const sale = coffee('s1', { ticketId: 't1' })
@@ -416,27 +416,24 @@ test('an order and its slip leave the list once their guests have paid without t
 
 test.each([
   ['one dish', ['tea']],
-  ['several', ['tea', 'more-tea']],
-])(
-  'a table is closed by the sale of all its dishes, also of those that the shop refused to note on it: %s',
-  async (_name, off) => {
-    const lines = ['coffee', ...off].map((id) => ({ id, itemId: id === 'coffee' ? id : 'tea', quantity: 1 }))
-    const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: lines.slice(0, 1) }))
-    const round = command('ticket.lines.add', { id: 't1', lines: lines.slice(1) })
-    const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
-    const total = 25_000 + 15_000 * off.length
-    const payments = [{ methodId: 'cash', amount: total }]
-    const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
-    const server = createServer(
-      applyCommand(table, command('entity.upsert', { id: 'tea', active: false }, { entity: 'items' })),
-    )
-    const till = await openRefusedTill(server, table, [round, sale])
-    await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
-    expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([total, []])
-  },
-)
+  ['several dishes', ['tea', 'more-tea']],
+])('a sale closes its ticket, also with dishes that the server refused to add to it: %s', async (_name, off) => {
+  const lines = ['coffee', ...off].map((id) => ({ id, itemId: id === 'coffee' ? id : 'tea', quantity: 1 }))
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: lines.slice(0, 1) }))
+  const round = command('ticket.lines.add', { id: 't1', lines: lines.slice(1) })
+  const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
+  const total = 25_000 + 15_000 * off.length
+  const payments = [{ methodId: 'cash', amount: total }]
+  const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
+  const server = createServer(
+    applyCommand(table, command('entity.upsert', { id: 'tea', active: false }, { entity: 'items' })),
+  )
+  const till = await openRefusedTill(server, table, [round, sale])
+  await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([total, []])
+})
 
-test('guests whose table others had joined to the next pay there, with what they ordered since', async () => {
+test('a sale of a ticket that was merged into another one takes its dishes from there', async () => {
   const dish = (id: string, itemId: string) => ({ id, itemId, quantity: 1 })
   const lines = [dish('a', 'coffee'), dish('b', 'tea')]
   const opened = command('ticket.save', { id: 't1', lines: lines.slice(0, 1) })
@@ -453,7 +450,7 @@ test('guests whose table others had joined to the next pay there, with what they
 })
 
 test.each(['ticket.save', 'ticket.lines.add'])(
-  'an order that was to open its table joins the rounds after it, also without its deleted customer (%s)',
+  'a refused first order joins the ticket of a later one, without its deleted customer (%s)',
   async (type) => {
     const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
     const order = command(type, { id: 't1', name: 'Table 4', customerId: 'budi', lines })
@@ -465,7 +462,7 @@ test.each(['ticket.save', 'ticket.lines.add'])(
   },
 )
 
-test('one dish that was switched off holds back that dish, and not the order', async () => {
+test('an order with an inactive item is sent without it, and only that item stays refused', async () => {
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const order = command('ticket.lines.add', { id: 't1', name: 'Table 4', lines })
   const server = createServer(applyCommand(shop(), offered(false)))
@@ -481,8 +478,8 @@ test('one dish that was switched off holds back that dish, and not the order', a
 
 test.each([
   ['in its first order', false],
-  ['in a later round', true],
-])('a dish that was switched off is still for its table once that is paid: %s', async (_name, isRound) => {
+  ['in a later order', true],
+])('a dish that was refused as inactive opens a new ticket for its table after payment: %s', async (_name, isRound) => {
   const [coke, ...lines] = ['cola', 'coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const guests = { name: 'Table 4', diningOption: 'dine_in' }
   const start = shop({ items: [...shop().items, item('cola', 9_000)] })
@@ -499,7 +496,7 @@ test.each([
   expect(server.shop.state.tickets).toMatchObject([{ ...guests, lines: [{ itemId: 'coffee' }] }])
 })
 
-test('the stations hear of all that follows: the rest of an order without the dish that is off, and what left a joined table', async () => {
+test('stations get the rest of an order without its inactive dish, and removals from a merged ticket', async () => {
   const dish = (itemId: string, quantity = 1) => ({ id: itemId, itemId, quantity })
   const items = [...shop().items, item('cola', 9_000)]
   const start = applyCommand(shop({ items }), command('plugins.enable', { id: 'production' }))
@@ -526,7 +523,7 @@ test('the stations hear of all that follows: the rest of an order without the di
   expect(told(joined)).toEqual(['2 cola', '-1 cola'])
 })
 
-test('what a colleague held goes once their time is over; a dish taken off here and paid elsewhere is told until it is given back', async () => {
+test('a dish removed offline but paid at another till stays listed until it is refunded', async () => {
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', name: 'Table 4', lines }))
   const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-2' })
@@ -551,11 +548,11 @@ test('what a colleague held goes once their time is over; a dish taken off here 
 })
 
 test.each([
-  ['with others', ['coffee', 'tea'], 2, [['cola'], ['coffee']]],
+  ['with other dishes', ['coffee', 'tea'], 2, [['cola'], ['coffee']]],
   ['alone', ['tea'], 2, [['cola', 'coffee']]],
   ['one on each bill', ['tea'], 1, [['cola']]],
 ])(
-  'dishes taken off offline leave the bills that somebody put them on meanwhile, %s',
+  'dishes removed offline are also removed from a bill that was split off meanwhile: %s',
   async (_name, lineIds, kept, left) => {
     const items = [...shop().items, item('cola', 9_000)]
     const lines = ['cola', 'coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
@@ -569,7 +566,7 @@ test.each([
   },
 )
 
-test('two tills each take one of two dishes off: none is left, though the other till had put the last on a bill of its own', async () => {
+test('two tills that each remove one of two equal dishes remove both, though the bill was split', async () => {
   const dish = (id: string, itemId: string, quantity = 1) => ({ id, itemId, quantity })
   const save = (quantity: number) =>
     command('ticket.save', { id: 't1', lines: [dish('a', 'coffee', quantity), dish('b', 'tea')] })
@@ -581,7 +578,7 @@ test('two tills each take one of two dishes off: none is left, though the other 
   expect(server.shop.state.tickets.map(({ lines }) => lines.map(({ itemId }) => itemId))).toEqual([['tea']])
 })
 
-test('what was taken off a late round leaves it, though the round before that had come to nothing', async () => {
+test('dishes removed offline stay removed if their order becomes a new ticket', async () => {
   const dish = (id: string, itemId: string, quantity = 1) => ({ id, itemId, quantity })
   const add = (...lines: object[]) => command('ticket.lines.add', { id: 't1', lines })
   const save = (...lines: object[]) => command('ticket.save', { id: 't1', name: 'Table 4', lines })
@@ -595,7 +592,7 @@ test('what was taken off a late round leaves it, though the round before that ha
   expect(server.shop.state.tickets.map(({ lines }) => lines)).toMatchObject([[{ id: 'c', quantity: 1 }]])
 })
 
-test('a dish taken off tables that only this till had joined leaves the table where it stands', async () => {
+test('a dish removed after an offline merge is removed from the ticket that still has it', async () => {
   const dish = (id: string, itemId: string) => ({ id, itemId, quantity: 1 })
   const open = (id: string, ...lines: object[]) => command('ticket.save', { id, lines })
   const table = [open('t1', dish('a', 'coffee')), open('t2', dish('b', 'tea'), dish('c', 'coffee'))].reduce(
@@ -613,7 +610,7 @@ test('a dish taken off tables that only this till had joined leaves the table wh
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual([['coffee']])
 })
 
-test('what was taken off a bill waits until the shop has that bill', async () => {
+test('a removal from a split bill waits until the server has the split', async () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 3 }]
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
   const server = createServer(applyCommand(table, billed(75_000)))
@@ -630,7 +627,7 @@ test('what was taken off a bill waits until the shop has that bill', async () =>
   expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ quantity: 1 }])
 })
 
-test('what was taken off a bill leaves the one that another till made of the same dish', async () => {
+test('a dish removed from a split bill is removed from the one that another till split off', async () => {
   const [tea, cake] = ['tea', 'coffee'].map((itemId) => ({ id: itemId, itemId, quantity: 3 }))
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: [tea, cake] }))
   const half = { id: 't1', lines: [{ lineId: 'tea', quantity: 2 }], expectedRevision: 1 }
@@ -648,7 +645,7 @@ test('what was taken off a bill leaves the one that another till made of the sam
   expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ itemId: 'tea', quantity: 1 }])
 })
 
-test('a refused round stays as long as nobody knows whether the sale of its guests counts', async () => {
+test('a refused order isn’t resent while the sale of its ticket is still queued', async () => {
   const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] })
   const sale = coffee('s1', { ticketId: 't1' })
   const refused = { id: round.id, code: 'ITEM_INACTIVE', message: '', status: 409, at: round.at, command: round }
@@ -658,7 +655,7 @@ test('a refused round stays as long as nobody knows whether the sale of its gues
   expect(till.screen.envelope).toMatchObject({ outbox: [sale], rejected })
 })
 
-test('a refused round whose sale waits for the money of another till is not asked about without a pause', async () => {
+test('a refused order whose sale waits for another till’s money doesn’t cause endless syncs', async () => {
   const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] })
   const refused = { id: round.id, code: 'TICKET_ADD_CONFLICT', message: '', status: 409, at: round.at, command: round }
   const sale = coffee('s1', { ticketId: 't1' })
@@ -677,7 +674,7 @@ test('a refused round whose sale waits for the money of another till is not aske
   expect(till.asked.filter(({ path }) => path === '/api/bootstrap')).toHaveLength(2)
 })
 
-test('an order that was to open its table changes nothing that was told of that table since', async () => {
+test('a resent first order only adds its dishes, and keeps later changes of the ticket', async () => {
   const [dish, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const order = command('ticket.save', { id: 't1', name: 'Table 4', customerId: 'budi', lines: [dish] })
   const round = command('ticket.lines.add', { id: 't1', lines: [tea] })
@@ -691,7 +688,7 @@ test('an order that was to open its table changes nothing that was told of that 
 })
 
 test.each(['with the round', 'once it was refused'])(
-  'a refused round that guests paid with the others becomes no order of its own (sent %s)',
+  'a refused order that its guests have paid opens no new ticket (sale sent %s)',
   async (paid) => {
     const lines = ['one', 'more'].map((id) => ({ id, itemId: 'coffee', quantity: 1 }))
     const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: lines.slice(0, 1) }))
@@ -712,7 +709,7 @@ test.each(['with the round', 'once it was refused'])(
   },
 )
 
-test('of a refused round, what its guests have paid is not ordered again, and what they put on another bill is', async () => {
+test('resending a refused order leaves out paid dishes, and orders those on another bill', async () => {
   const [one, more] = ['one', 'more'].map((id) => ({ id, itemId: 'coffee', quantity: 1 }))
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: [one] }))
   const round = command('ticket.lines.add', { id: 't1', lines: [{ ...more, quantity: 2 }] })
@@ -730,7 +727,7 @@ test('of a refused round, what its guests have paid is not ordered again, and wh
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ quantity }) => quantity))).toEqual([[3], [1]])
 })
 
-test('a sale that counts with its order only still belongs to it after it was sent alone in vain', async () => {
+test('a sale that was resent before its order can be resent after it, and keeps its ticket’s share', async () => {
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
   const payments = [{ methodId: 'cash', amount: 20_000 }]
@@ -743,7 +740,7 @@ test('a sale that counts with its order only still belongs to it after it was se
   expect(server.shop.state.sales[0]?.payments).toHaveLength(2)
 })
 
-test('what guests paid on a bill of their own, whose split the shop refused, is not left to the others', async () => {
+test('a sale of a split bill takes its dishes off the ticket, though the split was refused', async () => {
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
   const more = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'tea', quantity: 1 }] })
@@ -756,7 +753,7 @@ test('what guests paid on a bill of their own, whose split the shop refused, is 
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ id }) => id))).toEqual([['tea', 'more']])
 })
 
-test('what guests paid on a bill of their own leaves the bills that another till made of the same dish', async () => {
+test('a sale of a split bill takes its dishes off the bills that another till split off', async () => {
   const tea = { id: 'tea', itemId: 'tea', quantity: 3 }
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: [tea] }))
   const apart = (newId: string, quantity: number, id = 't1', lineId = 'tea') =>
@@ -775,7 +772,7 @@ test('what guests paid on a bill of their own leaves the bills that another till
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ id }) => id))).toEqual([['more']])
 })
 
-test('what was sold and voided offline in a shift that was counted elsewhere counts in the next one', async () => {
+test('a sale and a void in a shift that was closed elsewhere count in the next shift once resent', async () => {
   const settings = { ...shop().settings, requireShift: true }
   const early = applyCommand(shop({ shifts: [openShift('early')], settings }), coffee('s1', { shiftId: 'early' }))
   const { shop: server, routes } = createServer(
@@ -803,7 +800,7 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
   expect(server.state.drawerOpenings).toMatchObject([{ refId: 's2', shiftId: 'late' }])
 })
 
-test('what was sold after its drawer was counted counts in the next shift by itself, with what went back of it', async () => {
+test('sales and refunds made after their shift was closed move to the next one by themselves', async () => {
   const table = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const settings = { ...shop().settings, requireShift: true }
   const early = applyCommand(shop({ shifts: [openShift('early')], settings }), table)
@@ -834,7 +831,7 @@ test('what was sold after its drawer was counted counts in the next shift by its
   ])
 })
 
-test('cash that went out for a refund which another till had given too stays known, sent again or not', async () => {
+test('a refund that another till had made too still counts as cash paid out of this drawer', async () => {
   const shifts = [openShift('mine'), { ...openShift('theirs'), deviceId: 'till-2' }]
   const sold = applyCommand(shop({ shifts }), coffee('s1', { shiftId: 'mine' }))
   const back = (id: string, shiftId: string) =>
@@ -854,7 +851,7 @@ test('cash that went out for a refund which another till had given too stays kno
   }
 })
 
-test('rounds taken offline for a table that was paid meanwhile become its next order, and are sent to the kitchen', async () => {
+test('orders taken offline for a ticket that was paid meanwhile open a new one, and reach the kitchen', async () => {
   const ext = { restaurant: { tableId: 'a', covers: 2 } }
   const tea = [{ itemId: 'tea', quantity: 1 }]
   const start = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
@@ -878,7 +875,7 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
   expect(server.state.kitchenOrders).toMatchObject([{ ticketName: 'Table 4', lines: [{ quantity: 5 }] }])
 })
 
-test('a till without its network sends what it knew of a table: what others ordered since is still to be sent', async () => {
+test('sending a ticket to the kitchen offline includes only the dishes that its till knew', async () => {
   const start = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
   const order = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })
   const seen = applyCommand(start, order('coffee'))
@@ -893,7 +890,7 @@ test('a till without its network sends what it knew of a table: what others orde
   expect(slips()).toEqual([['coffee'], ['tea']])
 })
 
-test('a change of the menu that the shop refused holds up no sale or order that costs the same without it', async () => {
+test('a refused price change doesn’t block sales and orders of other items', async () => {
   const settings = { ...shop().settings, orders: { enabled: true } } as State['settings']
   const state = shop({ customers: [{ id: 'budi', name: 'Budi' }], settings })
   const judged = ({ id, type, catalogVersion }: ClientCommand) => {
@@ -929,7 +926,7 @@ test('a change of the menu that the shop refused holds up no sale or order that 
   expect(till.screen.envelope?.rejected?.map(({ id }) => id)).toEqual([dearer.id, sold[1]?.id])
 })
 
-test('a till that changed the menu offline sells the rest at the prices it showed, whatever others changed meanwhile', async () => {
+test('sales of other items keep the shop’s catalogue version after an offline price change', async () => {
   const shown = buildCatalogSnapshot(shop())
   const stored = workspace({ catalogVersion: 'shop:1', catalogSnapshots: { 'shop:1': shown } })
   const till = await openWindow(createMemoryStorage(stored))
@@ -946,9 +943,9 @@ test('a till that changed the menu offline sells the rest at the prices it showe
 })
 
 test.each([
-  ['tiles that were arranged', 'catalog.reorder', { target: 'items', ids: ['tea', 'coffee'] }],
+  ['rearranged tiles', 'catalog.reorder', { target: 'items', ids: ['tea', 'coffee'] }],
   ['a plugin that was switched on', 'plugins.enable', { id: 'l10n_id', storeId: 'main' }],
-])('%s stand in the catalogue that the till shows next', async (_, type, data) => {
+])('the next catalogue snapshot of a till includes %s', async (_, type, data) => {
   const shown = buildCatalogSnapshot(shop())
   const till = await openWindow(
     createMemoryStorage(workspace({ catalogVersion: 'shop:1', catalogSnapshots: { 'shop:1': shown } })),
@@ -959,7 +956,7 @@ test.each([
   expect(catalogSnapshots?.[catalogVersion]).not.toEqual(shown)
 })
 
-test('a refused sale whose money went back, or that was kept for the manager, is never sent by itself', async () => {
+test('a refused sale that was refunded or kept for a manager isn’t resent by itself', async () => {
   const sales = ['open', 'repaid', 'kept'].map((id) => ({ ...coffee(id), catalogVersion: 'lost' }))
   const sale = { total: 25_000, cash: 25_000, shiftId: null, storeId: 'main' }
   const resolution = { how: 'returned', actor: 'ana', at: '2026-07-15T02:00:00.000Z' } as const
@@ -983,7 +980,7 @@ const row = (sent: ClientCommand, code: string) => ({
   command: sent,
 })
 
-test('what was sold in a shift that waits for a PIN counts in the one that was opened in its place', async () => {
+test('a sale in a shift that was refused for its PIN moves to the shift opened instead', async () => {
   const sent = [command('shift.open', { id: 'early', staffId: 'ana' }), coffee('s1', { shiftId: 'early' })]
   const rejected = sent.map((record) => row(record, 'GRANT_REVOKED'))
   const till = await openWindow(
@@ -993,7 +990,7 @@ test('what was sold in a shift that waits for a PIN counts in the one that was o
   expect(till.screen.envelope?.outbox[1]?.data.shiftId).toBe('late')
 })
 
-test('a cashier’s sale of a shift that was counted waits for their next one, and never goes into a colleague’s', async () => {
+test('a cashier’s sale in a closed shift moves to their next shift, but not to a colleague’s', async () => {
   const sold = { ...coffee('s1', { shiftId: 'early' }), actor: 'ana' }
   const early = openShift('early', { status: 'closed' })
   const settings = { ...shop().settings, requireShift: true }
@@ -1009,7 +1006,7 @@ test('a cashier’s sale of a shift that was counted waits for their next one, a
   }
 })
 
-test('an order whose deposit was taken after its drawer was counted comes with the next shift', async () => {
+test('an order whose deposit was taken in a closed shift is sent with the next shift', async () => {
   const settings = { ...shop().settings, requireShift: true, orders: { enabled: true } } as State['settings']
   const early = shop({ shifts: [openShift('early')], customers: [{ id: 'budi', name: 'Budi' }], settings })
   const { shop: server, routes } = createServer(
@@ -1027,7 +1024,7 @@ test('an order whose deposit was taken after its drawer was counted comes with t
   expect(server.state.valueReceipts).toMatchObject([{ id: 'd1', shiftId: 'late' }])
 })
 
-test('where no shift is needed, what was sold beside a colleague whose shift was closed at another till counts in none', async () => {
+test('money taken in a shift that another till closed counts in no shift if shifts are optional', async () => {
   const settings = { ...shop().settings, orders: { enabled: true } } as State['settings']
   const early = shop({ shifts: [openShift('early')], customers: [{ id: 'budi', name: 'Budi' }], settings })
   const since = [command('shift.close', { id: 'early', actualCash: 0 }), command('shift.open', { id: 'late' })]
@@ -1051,7 +1048,7 @@ test('where no shift is needed, what was sold beside a colleague whose shift was
   })
 })
 
-test('cash that named no shift, or a closed one, waits for the next where it needs a drawer', async () => {
+test('cash movements and tips refused for their shift are resent once a shift is open', async () => {
   const sold = applyCommand(shop({ shifts: [openShift('late')] }), coffee('s1', { shiftId: null }))
   const shifts = [openShift('early', { status: 'closed', closedAt: '2026-01-01T00:00:00.000Z' })]
   const out = { shiftId: 'early', type: 'out', amount: 5_000, reason: 'Ice' }
@@ -1067,9 +1064,9 @@ test('cash that named no shift, or a closed one, waits for the next where it nee
 })
 
 test.each([
-  ['counts in the shift that was open by then', '2026-01-01T00:00:00.000Z', 'other'],
-  ['is in the opening cash of one that was opened since', '2027-01-01T00:00:00.000Z', null],
-])('where no shift is needed, what came after its own was counted %s', async (_what, openedAt, shiftId) => {
+  ['moves to the one that was open by then', '2026-01-01T00:00:00.000Z', 'other'],
+  ['moves to no shift that opened later', '2027-01-01T00:00:00.000Z', null],
+])('a sale in a closed shift %s if shifts are optional', async (_what, openedAt, shiftId) => {
   const closed = openShift('early', { status: 'closed', closedAt: '2026-01-02T00:00:00.000Z' })
   const state = shop({ shifts: [closed, openShift('other', { openedAt })] })
   const rejected = [row(coffee('s1', { shiftId: 'early' }), 'SHIFT_CLOSED')]
@@ -1079,14 +1076,14 @@ test.each([
   expect(till.screen.envelope?.outbox).toMatchObject([{ data: { id: 's1', shiftId } }])
 })
 
-test('a sale to a customer who was deleted counts at its till as soon as it is sent again', async () => {
+test('a resent sale to a deleted customer shows on its till at once', async () => {
   const sale = coffee('s1', { customerId: 'budi' })
   const till = await openWindow(createMemoryStorage(workspace({ rejected: [row(sale, 'UNKNOWN_CUSTOMER')] })))
   await till.requeue(sale.id)
   expect(till.screen.envelope?.state.sales).toMatchObject([{ id: 's1' }])
 })
 
-test('what colleagues sold in a shift that a dismissed cashier opened counts in the one that is open now', async () => {
+test('a sale in the refused shift of a deactivated cashier moves to the open shift', async () => {
   const staff = shop().staff.map((member) => ({ ...member, active: member.id !== 'ana' }))
   const opened = command('shift.open', { id: 'early', staffId: 'ana' }, { actor: 'ana' })
   const sold = coffee('s1', { shiftId: 'early' })
@@ -1097,7 +1094,7 @@ test('what colleagues sold in a shift that a dismissed cashier opened counts in 
   expect(till.screen.envelope?.outbox[0]?.data.shiftId).toBe('late')
 })
 
-test('a refused sale stays with a ticket that another till has closed, or that a PIN may still open', async () => {
+test('a resent sale keeps a ticket that another till closed, or whose order needs a new PIN', async () => {
   const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const closed = [open, coffee('s0', { ticketId: 't1' })].reduce(applyCommand, shop())
   const late = coffee('s1', { ticketId: 't1' })
@@ -1109,7 +1106,7 @@ test('a refused sale stays with a ticket that another till has closed, or that a
   }
 })
 
-test('a sale waits for the PIN that its table needs, and keeps its tries for then', async () => {
+test('a sale is sent once the refused order of its ticket got a new PIN', async () => {
   const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const { shop: server, routes } = createServer(shop())
   const rejected = [row(open, 'GRANT_REVOKED'), row(coffee('s1', { ticketId: 't1' }), 'UNKNOWN_TICKET')]
@@ -1121,7 +1118,7 @@ test('a sale waits for the PIN that its table needs, and keeps its tries for the
   expect([server.state.sales.length, server.state.tickets]).toEqual([1, []])
 })
 
-test('a till that its owner connects anew with the key of the business still asks for a PIN', async () => {
+test('a till still asks for a PIN if the server takes it for the owner’s key', async () => {
   const till = { kind: 'device', deviceId: 'till-1', storeId: 'main' } as const
   const { screen, sync } = await openWindow(createMemoryStorage(workspace({ principal: till })), {
     '/api/bootstrap': () => ({ state: shop(), principal: { kind: 'owner' } }),
@@ -1130,7 +1127,7 @@ test('a till that its owner connects anew with the key of the business still ask
   expect(screen.envelope?.principal).toEqual(till)
 })
 
-test('a server put back from an older copy makes no receipt number come twice', async () => {
+test('receipt numbers aren’t reused after the server was restored', async () => {
   const till = await openWindow(createMemoryStorage(workspace({ receiptPrefix: 'A' })), {
     '/api/commands': (body) => ({ accepted: (body as { commands: ClientCommand[] }).commands.map(({ id }) => id) }),
     '/api/bootstrap': () => ({ state: shop() }),
@@ -1141,7 +1138,7 @@ test('a server put back from an older copy makes no receipt number come twice', 
   expect(nextReceiptNumber(till.screen.envelope as Envelope, 'A')).toBe('A-2')
 })
 
-test('what is sold in a demo never reaches the server of the workspace before it', async () => {
+test('sales of a demo aren’t sent if the demo is opened during a sync', async () => {
   const sold = coffee('s1')
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
     '/api/commands': async () => {
@@ -1155,7 +1152,7 @@ test('what is sold in a demo never reaches the server of the workspace before it
   expect(till.asked).toHaveLength(1)
 })
 
-test('a batch holds 100 commands and what one request carries, but always the first', () => {
+test('a sync batch has up to 100 commands that fit one request, but at least one', () => {
   const small = Array.from({ length: 101 }, () => command('shift.open'))
   expect(syncBatch(small, 'till')).toHaveLength(100)
   const large = command('task.save', { photo: 'x'.repeat(SYNC_BATCH_BYTES) })
@@ -1164,7 +1161,7 @@ test('a batch holds 100 commands and what one request carries, but always the fi
   expect(pendingCount([command('ticket.bill'), command('print.reprint'), command('shift.open')])).toBe(1)
 })
 
-test('a backup frees only the refusals that it holds', () => {
+test('exporting a backup marks only the refused commands that it holds', () => {
   const row = (id: string) => ({ id, code: 'X', message: '', status: null, at: '', command: command('shift.open') })
   const { rejected } = markExported(workspace({ rejected: [row('a'), row('b')] }), ['a'])
   expect(rejected?.map((entry) => entry.exported)).toEqual([true, undefined])

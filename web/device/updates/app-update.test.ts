@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { updateState } from './update-state.ts'
 
-test('an app is offered for its native code alone; what is newer in its web part comes by itself', () => {
+test('an app update is offered only for new native code, or if the app can’t load web bundles', () => {
   const facts = {
     versionCode: 1440,
     versionName: '1.1440',

@@ -53,7 +53,7 @@ async function worker(version = 'one', caches = cacheStorage(), running: LockInf
   return { ...made, caches, network, ask, offline }
 }
 
-test('without a network the page and its files come from the release, and calls never do', async () => {
+test('the offline worker serves the page and its files without a network, but no API answers', async () => {
   const { ask, offline } = await worker()
   offline()
   for (const path of ['/', '/?mode=kitchen', '/index.html', '/some-page']) {
@@ -65,7 +65,7 @@ test('without a network the page and its files come from the release, and calls 
   }
 })
 
-test('what a proxy or a hotel says in the shop’s place neither opens nor stays on the till', async () => {
+test('the offline worker stores no page that a proxy or a Wi-Fi login sent in the shop’s place', async () => {
   const { ask, network, caches } = await worker()
   for (const nobody of [() => page(502), () => page(404), () => new Response('')]) {
     network.answer = nobody
@@ -85,12 +85,12 @@ test('what a proxy or a hotel says in the shop’s place neither opens nor stays
   expect(await caches.match(`${ROOT}assets/two.js`)).toBeUndefined()
 })
 
-test('the secret in a mail’s link is stored nowhere', async () => {
+test('the offline worker leaves links with a secret to the browser', async () => {
   const { ask } = await worker()
   expect(await ask('/console/reset?t=secret', 'navigate')).toBeUndefined()
 })
 
-test('a window opens the pages of its own release until it leaves, and one that still loads those of the last', async () => {
+test('the offline worker keeps the previous release, and older ones while a window runs them', async () => {
   const running = [{ name: `${ROOT}assets/one.js` }, { name: 'another lock' }]
   const { caches } = await worker('one')
   await caches.open(MEDIA_CACHE)
@@ -112,7 +112,7 @@ test('a window opens the pages of its own release until it leaves, and one that 
   expect(await ask('/assets/two.js')).toBe(`stored ${ROOT}assets/two.js`)
 })
 
-test('a photo stays visible offline until the server or a sign-out takes it away', async () => {
+test('a photo stays available offline until the server deletes it or somebody signs out', async () => {
   const { ask, network, offline, clearMedia, caches } = await worker()
   const stored = async () => (await caches.match(PHOTO)) !== undefined
   network.answer = () => photo('ours')
@@ -138,7 +138,7 @@ test('a photo stays visible offline until the server or a sign-out takes it away
   expect(await ask(PHOTO)).toBe('ours')
 })
 
-test('a full disk keeps nobody from a photo', async () => {
+test('a photo is shown though the disk is too full to store it', async () => {
   const { ask, caches } = await worker()
   Object.assign(caches, { open: async () => ({ put: async () => Promise.reject(new Error('QuotaExceededError')) }) })
   expect(await ask(PHOTO)).toBe('fresh')

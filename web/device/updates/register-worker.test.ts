@@ -10,26 +10,29 @@ afterEach(() => {
 const named = (name: string) => Object.assign(new Error(name), { name })
 
 test.each([
-  ['an address that the browser does not trust', named('SecurityError'), undefined, 1, 1],
-  ['one that it trusted before', named('SecurityError'), { active: {} }, 0, 1],
-  ['a network that broke off, which is tried again', named('TypeError'), undefined, 0, 2],
-])('the offline worker at %s', async (_where, error, known, refusals, tries) => {
-  const events = new EventTarget()
-  const register = vi.fn().mockRejectedValueOnce(error).mockResolvedValue({})
-  vi.stubEnv('PROD', true)
-  vi.stubGlobal('document', { baseURI: 'https://shop.example/' })
-  vi.stubGlobal('location', new URL('https://shop.example/'))
-  vi.stubGlobal('addEventListener', events.addEventListener.bind(events))
-  vi.stubGlobal('navigator', {
-    locks: { request: async () => undefined },
-    serviceWorker: { register, getRegistration: async () => known, addEventListener: () => undefined },
-  })
-  const refused = vi.fn()
-  createOffline().registerWorker(refused)
-  await new Promise((resolve) => setTimeout(resolve))
-  events.dispatchEvent(new Event('online'))
-  expect([refused.mock.calls.length, register.mock.calls.length]).toEqual([refusals, tries])
-})
+  ['untrusted address', named('SecurityError'), undefined, 1, 1],
+  ['untrusted address with an earlier worker', named('SecurityError'), { active: {} }, 0, 1],
+  ['network error', named('TypeError'), undefined, 0, 2],
+])(
+  'registerWorker reports an untrusted address, and tries again after a network error: %s',
+  async (_where, error, known, refusals, tries) => {
+    const events = new EventTarget()
+    const register = vi.fn().mockRejectedValueOnce(error).mockResolvedValue({})
+    vi.stubEnv('PROD', true)
+    vi.stubGlobal('document', { baseURI: 'https://shop.example/' })
+    vi.stubGlobal('location', new URL('https://shop.example/'))
+    vi.stubGlobal('addEventListener', events.addEventListener.bind(events))
+    vi.stubGlobal('navigator', {
+      locks: { request: async () => undefined },
+      serviceWorker: { register, getRegistration: async () => known, addEventListener: () => undefined },
+    })
+    const refused = vi.fn()
+    createOffline().registerWorker(refused)
+    await new Promise((resolve) => setTimeout(resolve))
+    events.dispatchEvent(new Event('online'))
+    expect([refused.mock.calls.length, register.mock.calls.length]).toEqual([refusals, tries])
+  },
+)
 
 /** Opens a page whose worker takes control later, or never. */
 function openPage(active?: object) {
@@ -51,7 +54,7 @@ function openPage(active?: object) {
   return { ...createOffline(), pin, reload, takesOver, update }
 }
 
-test('a page takes the newer release where nobody works, and never under somebody’s hands', async () => {
+test('a page reloads for a new release only while nobody works on it', async () => {
   const { afterRender, pin, reload, takesOver, update } = openPage()
   let isAtRest = true
   const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000)
@@ -78,7 +81,7 @@ test('a page takes the newer release where nobody works, and never under somebod
   expect(reload).toHaveBeenCalledOnce()
 })
 
-test('a page that was reloaded past its worker takes the newer release too', async () => {
+test('a page still reloads for a new release after a forced reload', async () => {
   vi.stubEnv('PROD', true)
   const { afterRender, registerWorker, reload, takesOver } = openPage({ postMessage: () => undefined })
   registerWorker(() => undefined)

@@ -54,7 +54,7 @@ function taxPage(refused: string, status = 502) {
   return { shown, asked, network, press: () => screen.actions['fiscal-reload']?.({} as HTMLElement) }
 }
 
-test('the amount to pay shows whatever else is refused', async () => {
+test('the tax page shows the amount to pay though another part fails to load', async () => {
   expect(sold.sales[0]?.at).toBe(NOON)
   for (const refused of ['/gaps', '/periods', '/auditors/log', '/auditors']) {
     const page = await taxPage(refused).shown()
@@ -65,7 +65,7 @@ test('the amount to pay shows whatever else is refused', async () => {
   expect(asked[0]).toContain('month=2026-03')
 })
 
-test('a part that gets no answer is asked for once, and again by its button', async () => {
+test('the tax page requests a part without an answer once, and again with its button', async () => {
   const { shown, asked, press } = taxPage('/auditors/log', 0)
   const page = await shown()
   expect([page.includes('Rp 2500'), page.includes('fiscal-reload')]).toEqual([true, true])
@@ -76,7 +76,7 @@ test('a part that gets no answer is asked for once, and again by its button', as
   expect(times()).toBe(2)
 })
 
-test('without a connection the figures that were read stay, and are read anew with it', async () => {
+test('the tax page keeps its figures without a connection, and reloads them with it', async () => {
   const { shown, asked, network } = taxPage('nothing')
   network(false)
   expect(await shown()).toContain('A connection is required')
@@ -94,7 +94,7 @@ test.each([
   [20 * HOUR - 1, 19],
   [20 * HOUR, 20],
   [-HOUR, 0],
-])('after %i ms without the server it is an outage of %i hours', (since, hours) => {
+])('outageHours after %i ms without the server is %i', (since, hours) => {
   expect(outageHours(NOON, Date.parse(NOON) + since)).toBe(hours)
   expect(outageHours(null, since)).toBe(0)
 })

@@ -102,7 +102,7 @@ afterEach(() => {
 })
 const runTimers = () => vi.advanceTimersByTimeAsync(500)
 
-test('"Save & send" saves a round, then tells and prints it at each station, once', async () => {
+test('"Save & send" saves a ticket, sends it to each station and prints its slips, once', async () => {
   const { ui, world, save, types, notices, printed, queued, slip } = till()
   ui.offerSend()
   const form = { requestSubmit: () => save(2), addEventListener() {} }
@@ -127,7 +127,7 @@ test('"Save & send" saves a round, then tells and prints it at each station, onc
   expect(types().slice(4)).toEqual(['ticket.save'])
 })
 
-test('without a network only paper reaches a station, and the waiter is told of the others', async () => {
+test('sending without a network reaches only stations with a printer, and names the others', async () => {
   const { ui, world, save, notices } = till()
   Object.assign(world, { offline: true, paper: false })
   await save(1)
@@ -139,13 +139,17 @@ test('without a network only paper reaches a station, and the waiter is told of 
 })
 
 test.each([
-  ['asks first where an earlier round is due too, which others may have sent', false, ['ticket.save', 'ticket.save']],
   [
-    'sends a new round to where the earlier one was sent',
+    'asks first if an earlier order is unsent, since another till may have sent it',
+    false,
+    ['ticket.save', 'ticket.save'],
+  ],
+  [
+    'sends a new order to the stations if the earlier one was sent',
     true,
     ['ticket.save', 'production.send', 'ticket.save', 'production.send'],
   ],
-])('without a network "Save & send" %s', async (_name, isSent, types) => {
+])('"Save & send" without a network %s', async (_name, isSent, types) => {
   const round = till()
   const { client, ui, world, save } = round
   await save(1)
@@ -163,7 +167,7 @@ test.each([
   expect(round.types()).toContain('production.send')
 })
 
-test('two waiters who send the same table have it cooked once', async () => {
+test('sending a ticket that another waiter has sent meanwhile is refused, and prints nothing', async () => {
   const { ui, world, save, printed, act } = till()
   await save(1)
   const elsewhere = (type: string, data: object) =>
@@ -179,7 +183,7 @@ test('two waiters who send the same table have it cooked once', async () => {
   expect(printed).toEqual([])
 })
 
-test('a dish that another till marked as sold out is named before its cook is asked for it', async () => {
+test('sending a dish that was sold out meanwhile asks for a confirmation', async () => {
   const { client, ui, world, save, types } = till()
   client.sync = async () => {
     const data = { storeId: 'main', itemId: 'soup', until: 'endOfDay' }
@@ -199,7 +203,7 @@ test('a dish that another till marked as sold out is named before its cook is as
   expect(types()).toContain('production.send')
 })
 
-test('what a save takes off the stations follows by itself, once the till is free', async () => {
+test('removing sent dishes from a ticket sends a cancellation, once the till is free', async () => {
   const { client, save, types, page, slip } = till()
   await save(3)
   await runTimers()
@@ -215,25 +219,22 @@ test('what a save takes off the stations follows by itself, once the till is fre
 })
 
 test.each([
-  ['some', 'ticket.save', -2],
-  ['a whole table', 'ticket.delete', -3],
-])(
-  '%s that was taken off without a network is cancelled, though another till had sent it',
-  async (_what, type, off) => {
-    const soups = (quantity: number) => ({ id: 't1', lines: [{ id: 'soup', itemId: 'soup', quantity }] })
-    const { lines: changed, ...table } = soups(1)
-    const voidReason = { reason: 'Mistake' }
-    const sent = run(restaurant(), command('ticket.save', soups(3)), command('production.send', { ticketId: 't1' }))
-    const late = command(type, { ...table, voidReason, ...(type === 'ticket.save' && { lines: changed }) })
-    const { ui, types, slip } = till(run(sent, late))
-    for (let sync = 0; sync < 2; sync++) ui.sendLateVoids()
-    await runTimers()
-    expect(types()).toEqual(['production.send changes', 'production.printed'])
-    expect(slip('kitchen')).toMatchObject({ kind: 'cancel', lines: [{ quantity: off }] })
-  },
-)
+  ['some dishes', 'ticket.save', -2],
+  ['all dishes of a ticket', 'ticket.delete', -3],
+])('%s removed offline are cancelled in the kitchen, though another till had sent them', async (_what, type, off) => {
+  const soups = (quantity: number) => ({ id: 't1', lines: [{ id: 'soup', itemId: 'soup', quantity }] })
+  const { lines: changed, ...table } = soups(1)
+  const voidReason = { reason: 'Mistake' }
+  const sent = run(restaurant(), command('ticket.save', soups(3)), command('production.send', { ticketId: 't1' }))
+  const late = command(type, { ...table, voidReason, ...(type === 'ticket.save' && { lines: changed }) })
+  const { ui, types, slip } = till(run(sent, late))
+  for (let sync = 0; sync < 2; sync++) ui.sendLateVoids()
+  await runTimers()
+  expect(types()).toEqual(['production.send changes', 'production.printed'])
+  expect(slip('kitchen')).toMatchObject({ kind: 'cancel', lines: [{ quantity: off }] })
+})
 
-test('a sale at the counter is sent when it is paid, where the shop wants it', async () => {
+test('a paid counter sale is sent to its stations if sendOnPayment is on, and a void cancels it', async () => {
   const pay = (itemId: string) => ({
     id: `sale-${itemId}`,
     storeId: 'main',
@@ -264,7 +265,7 @@ test('a sale at the counter is sent when it is paid, where the shop wants it', a
   expect(off.types()).toEqual(['sale.complete'])
 })
 
-test('an allergy that guests tell once their order is on reaches the cooks who make it', async () => {
+test('an allergy added after an order was sent reaches the stations, and can be removed again', async () => {
   const { client, ui, world, save, slip } = till()
   await save(1)
   await client.command('production.send', { ticketId: 't1' })
@@ -283,7 +284,7 @@ test('an allergy that guests tell once their order is on reaches the cooks who m
   expect(lastAllergy(world.state, 't1')).toBeNull()
 })
 
-test('a slip that its printer never confirmed stays marked until it is out, and a second tap prints no second one', async () => {
+test('a slip without a confirmation stays marked until it is printed, and a double tap prints it once', async () => {
   const { client, ui, world, page, save, act, printed, queued, notices, slip } = till()
   world.answers = false
   await save(1)
@@ -316,7 +317,7 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
 test.each([
   ['No paper', false],
   ['timeout', true],
-])('a dish is cancelled on paper only behind the slip that it still waited for: %s', async (error, isCopy) => {
+])('a cancellation is printed only after the slip that failed before it: %s', async (error, isCopy) => {
   const { client, ui, world, printed, answerPrint, save } = till()
   await save(2)
   await client.command('production.send', { ticketId: 't1' })
@@ -335,7 +336,7 @@ test.each([
   expect(ui.failedSlips('t1')).toEqual([])
 })
 
-test('a slip that is only practised stays in the till, and nobody reads of a printer that failed', async () => {
+test('slips of a training are printed only if its option is on, and no failure is shown', async () => {
   const { client, ui, world, printed, queued, notices, save } = till()
   await save(1)
   await client.command('production.send', { ticketId: 't1' })
@@ -353,7 +354,7 @@ test('a slip that is only practised stays in the till, and nobody reads of a pri
   expect([printed.length, queued.length]).toEqual([1, 1])
 })
 
-test('a computer says that a slip is on no paper, and a till that can print it offers to', async () => {
+test('a browser marks its slips as not printed, and a till with the printer can print them', async () => {
   const browser = till(restaurant(), false)
   await browser.save(1)
   browser.ui.send('t1')
@@ -375,7 +376,7 @@ test('a computer says that a slip is on no paper, and a till that can print it o
   expect(marks(browser)).toEqual([false, 0])
 })
 
-test('a slip that was on its way when the tablet died is there to check, until it is printed', async () => {
+test('a slip that was being printed when its till died is listed until it is printed', async () => {
   vi.setSystemTime(NOON)
   const { save, client, world } = till()
   world.answers = false
@@ -393,7 +394,7 @@ test('a slip that was on its way when the tablet died is there to check, until i
   expect([again.printed.length, again.ui.slipsToPrint()]).toEqual([1, []])
 })
 
-test('a printer that answers too late takes its mark away by itself', async () => {
+test('a slip is no longer marked as failed if its printer confirms it late', async () => {
   const { client, ui, world, printed, answerPrint, save } = till()
   world.answers = false
   await save(1)
@@ -410,7 +411,7 @@ test('a printer that answers too late takes its mark away by itself', async () =
   expect(ui.failedSlips('t1')).toEqual([])
 })
 
-test('copies and one slip a dish come out one by one; a reprint is a single copy that says so', async () => {
+test('a slip prints its copies and dishes one by one, and a reprint is a single marked copy', async () => {
   const { ui, client, world, printed, answerPrint, act, save, slip } = till()
   Object.assign(world.state.stations?.[0] ?? {}, { copies: 2, printMode: 'item' })
   await save(1)

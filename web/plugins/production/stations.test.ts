@@ -59,7 +59,7 @@ function office(role = 'owner') {
 
 beforeEach(() => setLanguage('en'))
 
-test('a station gets its network printer, and gives it back', async () => {
+test('the network printer of a station can be set and removed', async () => {
   const { edit, station, world } = office()
   await edit('bar', { name: 'Bar', network: ' 10.0.0.9 ', copies: '2' })
   expect(station('bar')).toMatchObject({
@@ -75,7 +75,7 @@ test('a station gets its network printer, and gives it back', async () => {
   expect(station('bar')?.printer).toBeUndefined()
 })
 
-test('a category keeps its other stations, and follows the default one when it has none left', async () => {
+test('a category keeps its other stations, and uses the default one if none is left', async () => {
   const { edit, route } = office()
   await edit('', { name: 'Grill', category: ['food'] })
   await edit('bar', { name: 'Bar', category: ['food', 'drinks'] })
@@ -84,7 +84,7 @@ test('a category keeps its other stations, and follows the default one when it h
   expect([route('food'), route('drinks')]).toEqual([{ stationIds: ['st1', 'bar'] }, undefined])
 })
 
-test('a seeded station that is shown in the language of the device keeps its name until somebody gives it one', async () => {
+test('saving a default station doesn’t store its translated name, unless it was changed', async () => {
   const { edit, station } = office()
   setLanguage('id')
   await edit('kitchen', { name: 'Dapur', copies: '3' })
@@ -93,7 +93,7 @@ test('a seeded station that is shown in the language of the device keeps its nam
   expect(station('kitchen')?.name).toBe('Dapur belakang')
 })
 
-test('who runs the shop day by day sees the stations, and only the owner decides for everything without a route', async () => {
+test('managers see the stations, waiters don’t, and only owners choose the default one', async () => {
   const manager = office('manager')
   manager.open()
   expect([manager.world.submit, manager.world.body.includes('defaultStationId')]).toEqual([null, false])

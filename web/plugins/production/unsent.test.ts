@@ -47,8 +47,8 @@ function till(state: State) {
 
 test.each([
   ['a dish that was never sent', run(restaurant, table('soup', 'water'), send(), table('soup', 'water', 'rice'))],
-  ['one on hold', run(restaurant, table('soup', 'rice'), send({ hold: ['rice'] }))],
-])('who takes the money of a table reads of %s, and nothing goes to the kitchen by itself', (_name, state) => {
+  ['a dish on hold', run(restaurant, table('soup', 'rice'), send({ hold: ['rice'] }))],
+])('the payment page lists %s as not sent to the kitchen, and sends nothing by itself', (_name, state) => {
   const [silent, sends] = [till(state), till(state)]
   expect(silent.reads()).toMatch(/Not sent to the kitchen1 × rice/)
   silent.pay()
@@ -57,7 +57,7 @@ test.each([
   expect([sends.reads(), sends.sent]).toEqual(['', ['t1']])
 })
 
-test('what was ordered as the table paid goes to the kitchen with its sale', () => {
+test('a dish added during the payment is sent to the kitchen with the sale', () => {
   const paying = till(run(restaurant, table('soup'), send()))
   expect(paying.reads()).toBe('')
   paying.order('rice')
@@ -67,11 +67,11 @@ test('what was ordered as the table paid goes to the kitchen with its sale', () 
   expect(paying.sent).toEqual(['t1', 's1'])
 })
 
-test('nobody reads of what no station makes', () => {
+test('the payment page doesn’t list dishes without a station as not sent', () => {
   expect(till(run(restaurant, table('water'))).reads()).toBe('')
 })
 
-test('a third-party server would send the whole table again: only what was just added is told, and must be saved', () => {
+test('the payment page lists only newly added dishes as not sent if the server is a third-party one', () => {
   const paying = till({ ...run(restaurant, table('soup')), thirdParty: true })
   expect(paying.reads()).toBe('')
   paying.order('rice')

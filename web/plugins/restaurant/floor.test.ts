@@ -90,7 +90,7 @@ function floor(state: State = shopWithTables(), { actor = 'owner', role = 'owner
   return { ...fake, act, confirm, applyNews, tiles, sent, loaded, started, sheets, notices }
 }
 
-test('a tile tells how its table stands, and no amount of a ticket that its reader may not see', () => {
+test('the tile of a table shows its state, but no amount to a waiter who may not see the ticket', () => {
   const claim = command('ticket.claim', { id: 'a', minutes: 15 }, { actor: 'ana' })
   const taken = run(
     shopWithTables(),
@@ -112,7 +112,7 @@ test('a tile tells how its table stands, and no amount of a ticket that its read
   expect(waiter.tiles()[2]).toBe('locked: T3 Covers: 4 Opened by Ana')
 })
 
-test('a tap leads to the order of a table, to the choice among several, or to a new one', async () => {
+test('a tap on a table opens its ticket, a choice of several tickets, or a new one', async () => {
   const state = run(shopWithTables(), saveTicket('a', 'T1', 2), saveTicket('b', 'T1', 1), saveTicket('c', 'T3', 4, 2))
   const { act, confirm, sheets, started, loaded, page, client, notices } = floor(state)
   for (const id of ['T1', 'T3', 'T2']) await act('floor-table', id)
@@ -141,7 +141,7 @@ test('a tap leads to the order of a table, to the choice among several, or to a 
   expect([waiter.sheets, waiter.notices, notices]).toEqual([[], ['This table is served by Ana.'], []])
 })
 
-test('whoever looks at a table sees when a colleague takes it, orders there, and has it paid', async () => {
+test('the open sheet of a table shows what colleagues change on its ticket', async () => {
   const { act, applyNews, sheets, notices } = floor(run(shopWithTables(), saveTicket('a', 'T1', 2)))
   await act('floor-table', 'T1')
   applyNews()
@@ -153,7 +153,7 @@ test('whoever looks at a table sees when a colleague takes it, orders there, and
   expect(notices).toEqual(['T1 was paid or closed on another till.'])
 })
 
-test('other covers change nothing else, not even what the kitchen was told meanwhile', async () => {
+test('changing the covers of a ticket keeps what others changed meanwhile', async () => {
   const { act, confirm, client } = floor(run(shopWithTables(), saveTicket('a', 'T1', 2)))
   await act('floor-covers', 'a')
   const [ticket] = client.state.tickets as [Ticket]
@@ -169,7 +169,7 @@ test('other covers change nothing else, not even what the kitchen was told meanw
   expect(saved.ext).toEqual({ restaurant: { tableId: 'T1', covers: 3 }, production: { allergyNote: 'Peanuts' } })
 })
 
-test('guests move to a free table, or join others once what it costs was shown', async () => {
+test('a ticket can be moved to a free table, or merged with an occupied one after a preview', async () => {
   const { act, confirm, sheets, client, notices, page } = floor(
     run(shopWithTables(), saveTicket('a', 'T1', 2), saveTicket('b', 'T2', 1)),
   )
@@ -189,7 +189,7 @@ test('guests move to a free table, or join others once what it costs was shown',
   await expect(act('floor-move', 'b')).rejects.toThrow('Save or clear')
 })
 
-test('a table that a colleague changed meanwhile is not moved before somebody has seen it', async () => {
+test('moving a ticket that a colleague changed meanwhile is refused', async () => {
   const { act, confirm, client } = floor(run(shopWithTables(), saveTicket('a', 'T1', 2)))
   await act('floor-move-to', 'a|T3')
   const more = command('ticket.lines.add', { id: 'a', lines: [{ itemId: 'tea', quantity: 1 }] })
@@ -200,7 +200,7 @@ test('a table that a colleague changed meanwhile is not moved before somebody ha
   await expect(confirm()).rejects.toThrow('TICKET_REVISION_CONFLICT')
 })
 
-test('a run of tables leaves out the names that are taken', async () => {
+test('adding a series of tables skips the names that are taken', async () => {
   const { act, confirm, client, notices, sheets } = floor()
   await act('floor-tables-add', 'room')
   const run = { prefix: ' t', from: '3', to: '5', capacity: '' }
@@ -221,7 +221,7 @@ test('a run of tables leaves out the names that are taken', async () => {
   await expect(floor(shopWithTables(), { role: 'waiter' }).act('floor-settings')).rejects.toThrow('role')
 })
 
-test('a table whose guests paid all of it in shares says so', () => {
+test('a table whose ticket was paid in full by shares is shown as paid', () => {
   const pay = (amount: number) => command('ticket.pay', { ticketId: 'a', methodId: 'cash', amount })
   const part = run(shopWithTables(), saveTicket('a', 'T1', 2), pay(10_000))
   expect(floor(part).tiles()[0]).toBe('occupied: T1 2/2 covers · Rp 25.000 0 min')

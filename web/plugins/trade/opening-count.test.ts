@@ -4,7 +4,7 @@ import { command, item, run, shop } from '../../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../../client/client.ts'
 import { openOpeningCount } from './opening-count.ts'
 
-test('what two people count at once lies there once, without what sold meanwhile, and the rest stays as it was', async () => {
+test('an opening count that two people enter counts once, less what was sold meanwhile', async () => {
   const adjust = (itemId: string, quantity: number) =>
     command('stock.adjust', { itemId, quantity, reason: OPENING_REASON })
   const minutesLater = (minutes: number) => new Date(Date.parse(adjust('nails', 1).at) + minutes * 60_000).toISOString()

@@ -9,7 +9,7 @@ test.each([
   ['cashier', 1, ['dashboard', 'staff-transfers', 'tasks', 'tickets']],
   ['manager', 1, ['staff-transfers', 'tickets']],
   ['owner', 2, ['tickets']],
-])('a %s of %i shops does without %j', (role, count, left) => {
+])('the trade plugin hides pages from the role %s (stores: %i): %j', (role, count, left) => {
   const stores = [
     { id: 'main', name: 'Main' },
     { id: 'ubud', name: 'Ubud', active: count > 1 },
@@ -20,7 +20,7 @@ test.each([
   expect(pages.filter((page) => !isPageAllowed(page))).toEqual(left)
 })
 
-test('who is registered for VAT keeps the page for its return', () => {
+test('the trade plugin shows the tax page if the business is registered for VAT', () => {
   const page = { activeStore: 'main' } as Client['page']
   const pages = [false, true].map((pkp) => {
     const plugins = { l10n_id: { enabled: true, config: { pkp } } }
@@ -30,7 +30,7 @@ test('who is registered for VAT keeps the page for its return', () => {
   expect(pages).toEqual([false, true])
 })
 
-test('an order from before is still handed over, by a cashier too', () => {
+test('the trade plugin shows cashiers the orders page while an order waits for its pickup', () => {
   const page = { activeStore: 'main' } as Client['page']
   const pages = [[], [{ id: 'door', status: 'picked_up' }], [{ id: 'door', status: 'ready' }]].map((engagements) => {
     const state = shop({ engagements: engagements as Engagement[] })
@@ -44,6 +44,6 @@ test.each([
   ['2026-11-25', '2026-12-01', '7', '2026-11-25'],
   ['2026-11-02', '2026-12-01', '30', '2026-11-02'],
   ['2026-11-01', '2026-11-30', undefined, '2026-11-01'],
-])('on the first of December %s to %s is the period %s, drawn from %s', (from, to, preset, first) => {
+])('%s to %s is the preset %s on 1 December, and its chart begins on %s', (from, to, preset, first) => {
   expect([findPreset({ from, to }, '2026-12-01'), chartPeriod({ from, to }).from]).toEqual([preset, first])
 })

@@ -24,7 +24,7 @@ test.each([
   [['danger'], ['danger-soft']],
   [['brand', 'ink-faint'], ['brand-soft']],
   [['ink', 'brand-press'], ['accent']],
-])('%j can be read on %j in sunlight', (inks, surfaces) => {
+])('the text colours %j have enough contrast on %j', (inks, surfaces) => {
   const contrast = (a: string, b: string) => {
     const [dark = 0, light = 0] = [luminance(a), luminance(b)].sort((a, b) => a - b)
     return (light + 0.05) / (dark + 0.05)
