@@ -10,7 +10,7 @@ const open = useBrowser(shop)
 
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
 
-test('service charges and commissions are calculated per employee, and don’t change after validation', async () => {
+test('service charge is shared by hours worked, and later sales change no validated pool or commission', async () => {
   const [store] = (await shop.state()).stores
   await shop.upsert('stores', { ...store, serviceChargeRate: 10 })
   await shop.sendCommand('settings.update', { requireShift: false })

@@ -15,7 +15,7 @@ beforeAll(async () => {
   await hire('Budi')
 })
 
-test('dishes added offline stay open, and removed ones are listed, if another till was paid meanwhile', async ({
+test('dishes added offline stay open, and removed ones are listed, if another till charged their ticket', async ({
   skip,
 }) => {
   skip(IS_PLAIN)

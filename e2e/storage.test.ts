@@ -25,7 +25,7 @@ async function openWindow(page: Page): Promise<Page> {
   return page
 }
 
-test('the till’s storage keeps every sale if two windows write at once, or one crashes', async () => {
+test('two windows can store sales at once, and one that crashes leaves no half-stored sale', async () => {
   const { context, page } = await openDevice()
   const one = await openWindow(page)
   const workspace = { version: 1, state: { items: [], sales: [], audit: [] }, outbox: [], deviceId: 'till-1' }

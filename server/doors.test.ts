@@ -135,7 +135,7 @@ test('reducing an order that is ready needs an approval, also if only the comman
   expect(await push({ ...fewer, id: 'o2' })).toEqual([200])
 })
 
-test('the owner’s log includes changes that a manager has backdated', async () => {
+test('the activity log includes changes that a manager has backdated', async () => {
   const { owner, push } = await openOffice()
   const setPrice = (price: number, more = {}) =>
     push('entity.upsert', { id: 'coffee', price }, { entity: 'items', ...more })

@@ -366,7 +366,7 @@ test('a closed room account is sent to the till again if a refund leaves a credi
   expect((await known(etag)).accounts).toEqual(['suite', 'agency'])
 })
 
-test('a new till first gets today’s sales, and the earlier ones with its next pull', async () => {
+test('a new till first gets today’s sales, and the earlier ones with its next sync', async () => {
   const { push, owner, grant, clock } = await openTill()
   const daysAgo = (days: number) => new Date(clock.now - days * 86_400_000).toISOString()
   await push(coffeeSale({ grant, at: daysAgo(3) }), coffeeSale({ grant }))
@@ -386,7 +386,7 @@ test('a new till first gets today’s sales, and the earlier ones with its next 
   expect([await morning('recent'), await morning('')]).toEqual([0, 2])
 })
 
-test('a pull contains only the changes since the last one, or the whole state after several days', async () => {
+test('a sync downloads only the changes since the last one, or the whole state after several days', async () => {
   const { push, owner, till, grant, restart, clock, browser, key } = await openTill()
   const forms = { 'x-tobrena-forms': 'pieces changes' }
   const pull = async (last: { tag: string; state: State } | null, caller = owner) => {

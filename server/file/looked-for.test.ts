@@ -78,7 +78,7 @@ const EXPECTED_VALUES: Record<string, string[][]> = {
   'isUnsettled 1': [['true'], []],
 }
 
-test('a lookup function gets a new version number if it finds other values in old rows', () => {
+test('a lookup function that finds other values in old rows needs a new version number', () => {
   const lists: Array<[string, Lookup]> = Object.entries(LOOKUPS)
   const found = lists.flatMap(([list, { functions }]) =>
     Object.entries(functions).map(([name, [key, version]]) => {
@@ -99,7 +99,7 @@ const readRules = () =>
     .filter((name) => !name.includes('/testing'))
     .map((name) => readFileSync(name, 'utf8'))
 
-test('every member that rules look up in long lists is declared in LOOKUPS', () => {
+test('every field that rules look up in long lists is declared in LOOKUPS', () => {
   const lists: Readonly<Record<string, Lookup>> = LOOKUPS
   const looks = readRules()
     .flatMap((text) => [...text.matchAll(LOOKUP_CALLS)])

@@ -86,7 +86,7 @@ function allReports(state: State, now: number) {
 }
 
 test.each([3, 15])(
-  'a shop with old rows on disk accepts the same commands and gives the same reports (seed %i)',
+  'a shop with old rows on disk gives the same answers and reports as one in memory (seed %i)',
   (seed) => {
     const draw = dice(seed)
     const shop = busyShop('average')

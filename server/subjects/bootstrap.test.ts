@@ -86,7 +86,7 @@ const CALLERS: readonly Principal[] = [
   { kind: 'staff', staffId: 'mia' },
 ]
 
-test.each([1, 2])('the changes in each pull lead to the same state as a full download (seed %i)', (seed) => {
+test.each([1, 2])('downloading only changes leads to the same state as a full download (seed %i)', (seed) => {
   const draw = dice(seed)
   const start = busyShop(seed % 2 ? 'average' : 'standard')
   const { shop, clock } = createTestShop({ ...start, staff: [...start.staff, MIA] })

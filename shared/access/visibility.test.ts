@@ -39,7 +39,7 @@ test('only a manager can reprint a bill if the store requires it', () => {
   expect([refused('cashier', 3), refused('cashier', 4), refused('manager', 3)]).toEqual([true, false, false])
 })
 
-test('receipts and statements of a customer are e-mailed only to the customer’s own address', () => {
+test('receipts and statements of a customer are emailed only to the customer’s own address', () => {
   const state = {
     customers: [
       { id: 'c', email: 'Budi@Shop.id ' },

@@ -21,7 +21,7 @@ describe('money taken outside a sale', () => {
   const take = (...rows: Parameters<typeof pay>) =>
     takeMoney(state, 75_000, pay(...rows), command('deposit.take'), 'main', undefined)
 
-  it('has change in cash, the surcharge of a card, and the open shift', () => {
+  it('is stored with its change, the surcharge of a card and the open shift', () => {
     expect(take(['card', 25_000], ['cash', 100_000])).toMatchObject({
       payments: [
         { amount: 25_000, surcharge: 500 },

@@ -3,7 +3,7 @@ import type { Item } from '../schemas/items.ts'
 import { item, shop } from '../testing/shop.ts'
 import { namesBlockedBy } from './blocked-products.ts'
 
-test('switching off an ingredient or its variant lists the products that need it', () => {
+test('switching off an ingredient or its variant lists the items and options that need it', () => {
   const variants = ['oat', 'soy'].map((id) => ({ id, name: id, price: 1 }))
   const milk = item('milk', 1, { variants })
   const needs = (id: string, variantId?: string) =>

@@ -41,7 +41,7 @@ const TAB: Partial<State> = {
 test.each([
   ['cash', { amount: 12_925, rounding: 1 }],
   ['tab', { amount: 12_925 }],
-])('two tills can refund equal dishes by %s without knowing of each other', (methodId, booked) => {
+])('two tills can refund equal dishes paid by %s without knowing of each other', (methodId, booked) => {
   const sale = run(
     shop({
       items: [item('tea', 12_310)],

@@ -115,7 +115,7 @@ describe('a planned refund', () => {
   it.each<[unknown[], Paid]>([
     [[sell({ card: 20_000, cash: 6_000 })], { card: 6_324, cash: 1_800 }],
     [[recharge, sell({ 'value:prepaid': 20_000, cash: 6_000 })], { 'value:prepaid': 6_200, cash: 1_800 }],
-  ])('returns cash in whole coins even if the shop doesn’t round: $1', (before, expected) => {
+  ])('returns cash in whole coins even if the store doesn’t round: $1', (before, expected) => {
     const exact = house({ stores: [{ id: 'main', name: 'Main' }] as State['stores'] })
     expect(refundAsPlanned(run(exact, ...before), 8).ways).toEqual(expected)
   })

@@ -13,12 +13,12 @@ test.each<[string, unknown, unknown]>([
   ['an emptied list and a new list', { sales: kept }, { sales: [], tips: rows('t') }],
   ['plain values', { days: [1, 2, 3], open: true }, { days: [3, 2], open: null }],
   [
-    'changed members of nested objects',
+    'changed fields of nested objects',
     { stock: { tea: 1, milk: { cold: 2 } } },
     { stock: { milk: { cold: 3 }, rice: 4 } },
   ],
   ['an object replaced by a list', { stock: {} }, { stock: [] }],
-  ['a member set to undefined', { note: 'x', from: 1 }, { note: undefined, from: 1 }],
+  ['a field set to undefined', { note: 'x', from: 1 }, { note: undefined, from: 1 }],
   ['a key named __proto__', {}, JSON.parse('{"__proto__":{"a":1}}')],
 ])('a JSON diff transfers %s', (_what, before, after) => {
   const change = JSON.parse(JSON.stringify(diffJson(before, after))) as JsonDiff

@@ -12,6 +12,6 @@ it.each([
   expect(parseInstant(at)).toBe(Date.parse(at))
 })
 
-it.each([localDay, zoneOffset])('%o refuses a zone that does not exist', (read) => {
+it.each([localDay, zoneOffset])('an unknown time zone is refused by %o', (read) => {
   expect(refusal(() => read(0, 'Mars/Olympus'))).toBe('INVALID_TIMEZONE: Unknown time zone Mars/Olympus')
 })

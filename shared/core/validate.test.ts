@@ -48,7 +48,7 @@ test.each<[detail: string, act: () => unknown]>([
   ['PAYLOAD_TOO_LARGE', () => assertSafeJson(Array(60_000).fill(0), 'command')],
   ['INVALID_STRING: command has an over-long key', () => assertSafeJson({ ['k'.repeat(101)]: 1 }, 'command')],
   ['INVALID_TYPE: command.at holds an unsupported value', () => assertSafeJson({ at: new Date(0) }, 'command')],
-])('an invalid value is refused: %s', (detail, act) => {
+])('an invalid value is refused: %s (case %$)', (detail, act) => {
   expect(refusal(act)).toContain(detail)
 })
 

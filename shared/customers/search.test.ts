@@ -33,7 +33,7 @@ test('an empty customer search lists recent customers first, and others by name'
   expect(customerStats(refunded, () => -5).get('albu')).toEqual({ count: 2, total: -15 })
 })
 
-test('a search text that finds nobody becomes the phone, e-mail or name of a new customer', () => {
+test('a search text that finds nobody becomes the phone, email or name of a new customer', () => {
   expect(['0812-3456-7890', ' budi ', 'ABU@example.id', ''].map((text) => exactCustomer(CUSTOMERS, text)?.id)).toEqual([
     'budi',
     'budi',

@@ -5,7 +5,7 @@ import { isEmailAddress } from './emails.ts'
 
 const state = { ...shop({ customers: [{ id: 'budi', name: 'Budi' }] }), sales: [{ id: 's1' }] } as State
 
-it('e-mailing a receipt or a statement adds a request for the server', () => {
+it('emailing a receipt or a statement adds a request for the server', () => {
   const receipt = command('receipt.email', { saleId: 's1', to: 'budi@example.com' }, { id: 'r1' })
   const period = { from: null, to: '2026-03-31' }
   const statement = command(
@@ -39,6 +39,6 @@ it.each([
   ['budi wayan@example.com', false],
   ['a@b.com,c@d.com', false],
   ['budi@home@example.com', false],
-])('address %s is accepted: %s', (address, accepted) => {
+])('the email address %s is accepted: %s', (address, accepted) => {
   expect(isEmailAddress(address)).toBe(accepted)
 })

@@ -86,7 +86,7 @@ function damage(value: unknown, draw: Dice): unknown {
 
 const seedFor = (type: string) => [...type].reduce((seed, letter) => (seed * 31 + letter.charCodeAt(0)) % 1e9, 7)
 
-it('a damaged command of any type is refused with an error code, and changes nothing', () => {
+it('a damaged command of any type is accepted or refused with a code, and never crashes the engine', () => {
   const draw = dice(5)
   const sale = command(
     'sale.complete',

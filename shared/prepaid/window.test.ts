@@ -21,7 +21,7 @@ test.each([
   [1, true],
   [2, true],
   [3, false],
-])('a device with only recent receipts has the same prepaid balances (seed %i, till: %s)', (seed, compact) => {
+])('a device with only recent receipts has the server’s prepaid balances (seed %i, till: %s)', (seed, compact) => {
   const months = prepaidMonths(seed).server
   // Credit that a refund left long ago has no row of its own.
   const code = cardRef('VOUCHER1')

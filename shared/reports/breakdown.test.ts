@@ -20,7 +20,7 @@ const onTheHouse = { type: 'percent' as const, value: 100, name: 'Regular guest'
 describe('discounts', () => {
   const promotions = [{ id: 'happy', name: 'Happy hour', type: 'fixed' as const, value: 5_000, itemIds: ['coffee'] }]
 
-  it('are listed by kind and reason, with a total that excludes comps', () => {
+  it('are listed by kind and reason, with a total that excludes dishes on the house', () => {
     const dented = { ...tea, discount: { type: 'fixed' as const, value: 2_000, name: 'Dented' } }
     const member = { type: 'percent' as const, value: 10, name: 'Member' }
     const state = run(
@@ -39,7 +39,7 @@ describe('discounts', () => {
     expect(voids.totals).toMatchObject({ comps: 1, compAmount: 15_000, voids: 0 })
   })
 
-  it('that make a whole receipt free count as one comp', () => {
+  it('that make a whole receipt free count once for their reason', () => {
     const { voids } = salesBreakdown(run(shop(), sell('one', [coffee, tea], 0, { discount: onTheHouse })))
     expect(voids.rows.map((row) => [row.kind, row.amount])).toEqual([
       ['comp', 25_000],

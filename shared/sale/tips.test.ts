@@ -254,6 +254,6 @@ test.each<[number, number[], number[]]>([
   [87_500, [], [2_500, 12_500]],
   [100_000, [], [10_000, 50_000, 100_000]],
   [1, [0, 5000, 2.5, 10_000], [5000, 10_000]],
-])('suggests tips for a total of %i from the list %j', (total, list, amounts) => {
+])('tips are suggested for a total of %i from the list %j', (total, list, amounts) => {
   expect(tipSuggestions(total, list)).toEqual(amounts)
 })

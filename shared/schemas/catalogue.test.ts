@@ -20,7 +20,7 @@ test.each<[detail: string, row: readonly [entity: string, data: Record<string, u
   expect(refusal(() => savedRow(shop(), entity, data))).toContain(detail)
 })
 
-test('saving an empty list of stores or sale windows removes the limit', () => {
+test('saving an empty list of stores or sale hours removes the limit', () => {
   expect(savedRow(shop(), ...tax({ storeIds: [] }))).not.toHaveProperty('storeIds')
   expect(savedRow(shop(), ...category(0))).not.toHaveProperty('availability')
   expect(savedRow(shop(), ...category(1))?.availability).toEqual([{ startTime: '11:00', endTime: '00:00' }])

@@ -57,6 +57,6 @@ test.each<[read: (value: unknown) => unknown, value: unknown, detail: string]>([
     { team: { enabled: true, stores: { main: { enabled: true, config: {} } } } },
     'UNKNOWN_FIELD: data.plugins.team.stores.main.config',
   ],
-])('%o refuses %j', (read, value, detail) => {
+])('invalid settings are refused by %o: %j', (read, value, detail) => {
   expect(refusal(() => read(value))).toContain(detail)
 })

@@ -23,7 +23,7 @@ test.each<[name: string, entity: string, data: Record<string, unknown>, detail: 
     'UNKNOWN_REFERENCE: data.categoryId references unknown categories "hot"',
   ],
   [
-    'an e-mail address without a top-level domain',
+    'an email address without a top-level domain',
     'customers',
     { id: 'budi', email: 'budi@shop' },
     'INVALID_EMAIL: data.email',

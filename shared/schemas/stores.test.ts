@@ -17,11 +17,11 @@ test.each<[detail: string, data: object]>([
   ['INVALID_NUMBER: data.serviceChargeRate allows at most 2 decimals', { serviceChargeRate: 7.125 }],
   ['FAVORITES_TOO_MANY', { favorites: Array(41).fill({ itemId: 'tea' }) }],
   ['UNKNOWN_FAVORITE: data.favorites[1] is listed twice', { favorites: [{ itemId: 'tea' }, { itemId: 'tea' }] }],
-])('an invalid store is refused: %s', (detail, data) => {
+])('an invalid store is refused: %s (case %$)', (detail, data) => {
   expect(refusal(() => main(data))).toContain(detail)
 })
 
-test('saving a store trims table names, splits e-mail addresses and drops empty tax numbers', () => {
+test('saving a store trims table names, splits email addresses and drops empty tax numbers', () => {
   const services = [service('11:00', '15:00'), service('15:00', '22:00')]
   const row = main({
     ticketNames: [' Room 1', 'Table 2'],

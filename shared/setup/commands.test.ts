@@ -102,7 +102,7 @@ test.each<[name: string, record: unknown, detail: string]>([
     remove('orderTypes', 'takeaway'),
     'ORDER_TYPE_IN_USE: order type "takeaway" is seeded',
   ],
-])('refuses %s', (_name, record, detail) => {
+])('the engine refuses %s', (_name, record, detail) => {
   const state = shop({
     roles: [...DEFAULT_ROLES, { ...(DEFAULT_ROLES[0] as Role), id: 'host', name: 'Host', base: 'cashier' }],
     staff: [...shop().staff, { id: 'wayan', name: 'Wayan', role: 'cashier', storeRoles: { main: 'host' } }],

@@ -269,7 +269,7 @@ test.each<[doc: unknown, detail: string]>([
   [{ permissions: [{ role: 'a' }] }, 'permissions.a: lists expected'],
   [{ plugins: [{ id: 'a' }] }, 'plugins: { id, stores } expected'],
   [{ pluginConfig: { a: { stores: { main: 1 } } } }, 'CONFIG_INVALID: pluginConfig.a'],
-])('refuses the configuration file %j', (doc, detail) => {
+])('the configuration file %j is refused', (doc, detail) => {
   const whole =
     Array.isArray(doc) || !Object.keys(doc as object).length ? doc : { format: 'tobrena-config/v1', ...(doc as object) }
   expect(refusal(() => validateConfig(whole))).toContain(detail)

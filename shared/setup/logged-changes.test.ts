@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { upsert } from '../testing/entities.ts'
 import { run, shop } from '../testing/shop.ts'
 
-test('the audit log has the old and new prices of an item and its variants', () => {
+test('the activity log has the old and new prices of an item and its variants', () => {
   const sizes = [{ id: 'big', name: 'Besar', price: 30_000 }]
   const before = run(shop(), upsert('items', { id: 'latte', name: 'Kopi latte', price: 30_000, variants: sizes }))
   const later = run(before, upsert('items', { id: 'latte', price: 35_000, variants: [{ ...sizes[0], price: 40_000 }] }))

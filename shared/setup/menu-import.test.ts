@@ -20,7 +20,7 @@ test.each<[printed: unknown, value: number, explicit?: true]>([
   ['25=-', 25],
   ['Gratis', 0, true],
   [15_000, 15_000],
-])('reads the price %j', (printed, value, explicit = undefined) => {
+])('a menu import reads the price %j', (printed, value, explicit = undefined) => {
   expect(parsePrice(printed)).toEqual({ ok: true, value, explicit: explicit === true })
 })
 
@@ -34,7 +34,7 @@ test.each<[printed: unknown, code: string]>([
   ['', 'IMPORT_PRICE_UNREADABLE'],
   [-1, 'IMPORT_PRICE_UNREADABLE'],
   [null, 'IMPORT_PRICE_UNREADABLE'],
-])('cannot read the price %j', (printed, code) => {
+])('a menu import can’t read the price %j', (printed, code) => {
   expect(parsePrice(printed)).toEqual({ ok: false, code })
 })
 

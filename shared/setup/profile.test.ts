@@ -97,6 +97,6 @@ test.each<[change: object, detail: string]>([
   [{ store: { proofTags: { en: [' '] } } }, 'profile cafe: store.proofTags'],
   [{ paymentMethods: [{ id: 'x', name: { id: 'X' } }] }, 'profile cafe: paymentMethods.x.name needs an en text'],
   [{ roles: ['barista'] }, 'profile cafe: roles: barista is not an existing role'],
-])('refuses a profile with %j', (change, detail) => {
+])('a starting profile with %j is refused', (change, detail) => {
   expect(refusal(() => validateProfile({ ...profile('cafe'), ...change }))).toBe(detail)
 })

@@ -60,8 +60,8 @@ const breaks = (at: number) =>
   staffCommand('budi', 'staff.stockop.submit', { id: 'd', storeId: 'main', opType: 'loss', lines: beer(2) }, at)
 
 test.each<[string, (at: number) => object, number, number]>([
-  ['received goods', brings, 22, 32],
-  ['lost goods', breaks, 10, 8],
+  ['goods received', brings, 22, 32],
+  ['goods lost', breaks, 10, 8],
 ])('%s before a count are counted once, in any order of approval', (_what, moves, shelf, after) => {
   for (const order of [
     ['d', 'c'],

@@ -29,7 +29,7 @@ test.each<[unknown, string]>([
     { reasonId: 'comp-marketing', reason: 'Marketing' },
     'INVALID_REASON: r.reasonId "comp-marketing" is a comp reason, not void',
   ],
-])('refuses the reason %j', (spec, message) => {
+])('parseReason refuses %j', (spec, message) => {
   expect(refusal(() => parseReason(state, spec, 'void', 'r', { note: false }))).toContain(message)
 })
 

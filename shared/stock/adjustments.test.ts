@@ -49,7 +49,7 @@ test.each<[Record<string, unknown>, string]>([
   [{ quantity: 1, reason: 'x'.repeat(150), reasonId: 'adjustment-breakage' }, 'INVALID_STRING'],
   [{ quantity: 1, reasonId: 'void-long-wait' }, 'INVALID_REASON'],
   [{ quantity: 1, cost: 5 }, 'UNKNOWN_FIELD'],
-])('refuses the adjustment %j', (data, code) => {
+])('the stock adjustment %j is refused', (data, code) => {
   expect(refusal(() => run(stockedShop(), adjust(data)))).toContain(code)
 })
 
@@ -86,10 +86,10 @@ test.each<[string, unknown, Record<string, unknown>, string]>([
     {},
     'INSUFFICIENT_STOCK',
   ],
-  ['to the same store', [], { toStoreId: 'main' }, 'SAME_STORE'],
-  ['to a closed store', [], { toStoreId: 'closed' }, 'UNKNOWN_STORE: Unknown or inactive store'],
-  ['without lines', [], {}, 'INVALID_ARRAY'],
+  ['the same store as its target', [], { toStoreId: 'main' }, 'SAME_STORE'],
+  ['a closed store as its target', [], { toStoreId: 'closed' }, 'UNKNOWN_STORE: Unknown or inactive store'],
+  ['an empty list of items', [], {}, 'INVALID_ARRAY'],
   ['a negative quantity', [{ itemId: 'cup', quantity: -1 }], {}, 'INVALID_QUANTITY: quantity must not be negative'],
-])('refuses to transfer %s', (_name, lines, more, code) => {
+])('a stock transfer refuses %s', (_name, lines, more, code) => {
   expect(refusal(() => run(stockedShop(), transfer(lines, more)))).toContain(code)
 })

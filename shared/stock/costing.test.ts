@@ -30,7 +30,7 @@ function valuations(state: State, ...changes: StockChange[]) {
   )
 }
 
-test('stock entries with a cost change the average cost, other movements are valued at it', () => {
+test('goods received at a cost change the average cost, at which other movements are valued', () => {
   const state = stockedShop()
   expect(valuations(state, pricedEntry(10, 1000), pricedEntry(10, 1500), move(-3), pricedEntry(5, 0))).toEqual([
     { unitCost: 1000, value: 10_000, costBefore: null, costAfter: 1000 },
@@ -41,7 +41,7 @@ test('stock entries with a cost change the average cost, other movements are val
   expect(state.stockCosts).toEqual({ A: { main: { _: 1250 } } })
 })
 
-test('the average cost starts again with an entry into an empty slot', () => {
+test('the average cost starts again with goods received while the stock is empty or negative', () => {
   const state = stockedShop({ stockByStore: { main: -2 } })
   state.stockCosts = { A: { main: { _: 900 } } }
   expect(valuations(state, pricedEntry(5, 1001), move(-0.5)).map((row) => [row.costAfter, row.value])).toEqual([
@@ -50,7 +50,7 @@ test('the average cost starts again with an entry into an empty slot', () => {
   ])
 })
 
-test('a slot without an average is valued at the reference cost, under average costing only', () => {
+test('stock without an average cost is valued at its item’s cost, under average costing only', () => {
   const standard = stockedShop({ cost: 700 })
   expect(Object.keys(applyStockChanges(standard, [move(2)], command('x'))[0] ?? {})).not.toContain('unitCost')
   expect(standard).not.toHaveProperty('stockCosts')
@@ -62,7 +62,7 @@ test('a slot without an average is valued at the reference cost, under average c
   ])
 })
 
-test('the cost of a sold item is the average cost of its slot, if there is one', () => {
+test('the cost of a sold item is its average cost in that store, if there is one', () => {
   const variant = { id: 'red', name: 'Red', price: 1 }
   const state = stockedShop({ variants: [variant], stockByStore: { main: { red: 1 }, depot: 1 } }, 'average')
   state.stockCosts = { A: { main: { red: 800.5 }, depot: { _: 900 } } }
@@ -92,7 +92,7 @@ test.each([
   [[1, 1, 1], 100, [34, 33, 33]],
   [[1, 2], 100, [33, 67]],
   [[0, 0], 0, [0, 0]],
-])('spreads landed costs over lines worth %j', (values, total, shares) => {
+])('landed costs are spread over lines worth %j', (values, total, shares) => {
   expect(
     allocateLandedCosts(
       values.map((value) => ({ value, quantity: 1 })),
@@ -141,7 +141,7 @@ test.each<[Partial<Item>, Record<string, unknown>, string]>([
   [{}, { reason: '' }, 'INVALID_STRING'],
   [{}, { documentId: 'd1' }, 'UNKNOWN_DOCUMENT: unknown document "d1"'],
   [{ cost: 1200 }, {}, 'COST_UNCHANGED: The new cost is the current cost'],
-])('refuses to correct the cost of %j with %j', (more, data, message) => {
+])('correcting the cost of an item with %j is refused for %j', (more, data, message) => {
   expect(refusal(() => run(stockedShop(more), correctCost(data)))).toContain(message)
 })
 

@@ -69,7 +69,7 @@ test.each<[string, object, string]>([
   ['a purchase applied', appliedDocument('purchase', { itemId: 'A', quantity: 1 }), 'PURCHASE_NOT_RECEIVED'],
   ['an unknown supplier', save({ type: 'purchase', supplierId: 'x', lines: [] }), 'UNKNOWN_SUPPLIER'],
   ['another type', save({ type: 'stock_op' }), 'DOCUMENT_TYPE_LOCKED'],
-])('refuses a stock document: %s', (name, record, code) => {
+])('a stock document is refused: %s', (name, record, code) => {
   const storedDraft = save({ type: 'reception', lines: [{ itemId: 'A', quantity: 1 }] })
   const state = name === 'another type' ? run(stockedShop(), storedDraft) : stockedShop()
   expect(refusal(() => run(state, record)).split(':')[0]).toBe(code)

@@ -155,7 +155,7 @@ test('incoming stock counts open purchase orders and shipped transfers, in base 
   expect(coming([], [transfer('t1', 'shipped', 5, 1), transfer('t2', 'approved', 9, 1)])).toBe(5)
 })
 
-test('a refill by sales proposes the quantity sold since the last refill, less later requests', () => {
+test('a replenishment by sales proposes what was sold since the last one, less later requests', () => {
   const movements = movementsOf([9, 50], [5, -3], [1, -4], [0, -2])
   const propose = (...rows: Transfer[]) =>
     replenishProposal(shopWith(movements, transfers(...rows)), { storeId: 'main', at: AT })
@@ -199,12 +199,12 @@ test.each<[string, Item, number, object]>([
     0,
     { lines: [], toOrder: [{ quantity: 3 }] },
   ],
-])('a refill to the maximum: %s', (_name, row, coming, expected) => {
+])('a replenishment to the maximum: %s', (_name, row, coming, expected) => {
   const state = shopWith([], { items: [row], ...transfers(...(coming ? [transfer('t', 'shipped', coming, 1)] : [])) })
   expect(replenishProposal(state, { storeId: 'main', method: 'max', at: AT })).toMatchObject(expected)
 })
 
-test('a refill doesn’t promise the same pooled stock to two variants', () => {
+test('a replenishment doesn’t promise the same pooled stock to two variants', () => {
   const variants = ['red', 'blue'].map((id) => ({ id, name: id, price: 1 }))
   const stockByStore = { main: { red: 0, blue: 0 }, depot: 3 }
   const shirt = tea({ variants, stockByStore, reorder: { main: { red: { max: 3 }, blue: { max: 3 } } } })
@@ -215,7 +215,7 @@ test('a refill doesn’t promise the same pooled stock to two variants', () => {
   })
 })
 
-test('a refill is refused without a source, from the same store and from a closed store', () => {
+test('a replenishment is refused without a source, from the same store and from a closed store', () => {
   const ask = (sourceId: string, from: Partial<State> = {}) =>
     refusal(() => replenishProposal(shopWith([], from), { storeId: 'main', sourceId, at: AT })).split(':')[0]
   expect([ask(''), ask('main'), ask('nowhere')]).toEqual([

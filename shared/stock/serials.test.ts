@@ -95,7 +95,7 @@ test.each([
   ])
 })
 
-test('a serial number can be sold in another store if the transfer is older than the till’s window', () => {
+test('a serial number can be sold in another store if the till no longer has its transfer', () => {
   const far = { ...run(start, receive(1, ['a1'])), history: { from: LATER } } as State
   expect(findUnit(run(far, link('far', ['a1'])), 'a1')).toMatchObject({ status: 'sold', storeId: 'annex' })
 })

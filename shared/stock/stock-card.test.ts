@@ -58,7 +58,7 @@ test('goods taken by staff are found on the stock card by the reason given', () 
   expect(['smell', 'broken'].map((reason) => stockCard(state, { reason }).total)).toEqual([1, 0])
 })
 
-test('a page of the stock card has 500 rows at most, its export has all', () => {
+test('a page of the stock card has 500 rows at most, and its export has all', () => {
   const page = (limit: number, offset = 0) => stockCard(start, { limit, offset })
   expect([page(0).limit, page(1000).limit, page(2, -3).offset]).toEqual([100, 500, 0])
   expect(page(2, 2).rows).toHaveLength(2)
@@ -99,7 +99,7 @@ test('a stock valuation of a past day ignores later goods, costs and corrections
   expect(valuationAt(state).rows[0]).toMatchObject({ ...now })
 })
 
-test('a stock valuation counts the slots without a cost', () => {
+test('a stock valuation counts how many of its rows have no cost', () => {
   const state = shop({
     items: [
       item('shirt', 0, { trackStock: true, variants, stockByStore: { main: { red: 2, blue: 0 }, annex: 3 } }),

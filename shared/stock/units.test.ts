@@ -31,7 +31,7 @@ test.each<[string, Parameters<typeof findUnit>[2], string]>([
   ],
   ['carton', { usage: 'purchase' }, 'UNIT_NOT_FOR_PURCHASE: unitId: unit "carton" of "Cola" is not bought'],
   ['a b', {}, 'INVALID_ID'],
-])('refuses the unit %s for %j', (id, options, message) => {
+])('the unit %s is refused for %j', (id, options, message) => {
   expect(refusal(() => findUnit(cola, id, options))).toContain(message)
 })
 
@@ -63,7 +63,7 @@ test('a variant overrides the price and the codes of a unit', () => {
 
 const line = { itemId: 'Cola', unitId: 'carton', quantity: 1 }
 test.each<[string, Partial<State>]>([
-  ['receipts older than the window', { history: { units: { Cola: ['carton'] } } }],
+  ['old receipts that the till no longer has', { history: { units: { Cola: ['carton'] } } }],
   ['a sale', { sales: [{ id: 's', lines: [line] } as unknown as SaleRow] }],
   ['an open ticket', { tickets: [{ id: 't', lines: [line] } as Ticket] }],
   [

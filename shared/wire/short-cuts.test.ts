@@ -9,6 +9,6 @@ test.each([
   // As redirects, these would lead to another site.
   ['//elsewhere.example/console', '', null],
   ['/\\elsewhere.example/console', '', null],
-])('the short cut %s with the query %j opens %s', (path, query, target) => {
+])('the shortcut %s with the query %j opens %s', (path, query, target) => {
   expect(resolveShortCut(path, query)).toBe(target)
 })

@@ -84,7 +84,7 @@ test('a wrong password at the app’s sign-in is refused, and the app keeps its 
   expect(bridge.config().apiUrl).toBe('http://shop')
 })
 
-test('parseCandidates keeps only workspaces with a ticket, and fills in missing names', () => {
+test('parseCandidates keeps only workspaces with a sign-in ticket, and fills in missing names', () => {
   const flat = { slug: 'bar', ticket: 't', memberName: 'Wayan', stores: [{ id: 1 }, {}] }
   expect(parseCandidates({ workspaces: [{ slug: 'closed' }, flat] })).toMatchObject([
     { workspace: { name: 'bar' }, name: 'Wayan', hasPin: true, stores: [{ id: '1', name: '1' }] },

@@ -10,6 +10,6 @@ test.each([
   [`https://shop.test/other#${CODE}`, null],
   [`javascript:/enroll#${CODE}`, null],
   ['8991234567890', null],
-])('parseEnrollLink accepts enrolment codes and links, and returns null for other text: %s', (text, link) => {
+])('parseEnrollLink accepts setup codes and links, and returns null for other text: %s', (text, link) => {
   expect(parseEnrollLink(text)).toEqual(link)
 })

@@ -34,7 +34,7 @@ test('the debt of a company’s account can be moved to the customer who bought 
   expect(accountBalance(run(state, command('account.transfer', refused)), 'sari')).toBe(25_000)
 })
 
-test("a shop's terms are saved, though a product among its favourites was deleted", async () => {
+test('a store’s payment terms can be saved although one of its favourite items was deleted', async () => {
   const store = { id: 'main', name: 'Main', active: true, favorites: [{ itemId: 'deleted' }] }
   let state = shop({ stores: [store] })
   let saved: unknown

@@ -57,11 +57,11 @@ function bill(accounts: AccountRow[], orderType: object | null = null) {
 test.each<[who: string, accounts: AccountRow[], atOnce: boolean, charged: string]>([
   ['a shop without rooms or companies', [], true, 'own'],
   ['a customer with a room', [room()], true, 'room'],
-  ['a company of somebody else', [company({ customerId: null })], false, 'own'],
+  ['a company that isn’t linked to the customer', [company({ customerId: null })], false, 'own'],
   ['a customer with a room and a company', [company(), room()], false, 'room'],
   ['a customer whose room is closed', [room({ status: 'closed' })], true, 'own'],
-  ['a customer whose company pays at another store', [company({ storeIds: ['beach'] })], false, 'own'],
-])('a payment by account is charged at once only if the account is clear: %s', (_, accounts, atOnce, charged) => {
+  ['a customer whose company pays only at another store', [company({ storeIds: ['beach'] })], false, 'own'],
+])('a payment on account asks which account to charge, unless it is clear: %s', (_, accounts, atOnce, charged) => {
   expect(bill(accounts).tap()).toEqual([atOnce, charged])
 })
 

@@ -95,7 +95,7 @@ test('the demo counts as online without a server', async () => {
   expect([client.isServerOnline(), client.networkDown()]).toEqual([true, false])
 })
 
-test('a window that waits for the server removes the lines that another window has sold', async () => {
+test('lines that another window has sold leave the basket once a running sync has ended', async () => {
   let fail = (_error: Error) => {}
   const noAnswer = new Promise((_resolve, reject) => {
     fail = reject

@@ -129,7 +129,7 @@ test('a refused command isn’t queued, and the basket can be saved again', asyn
   expect([seen.frozen, page.busy]).toEqual([false, false])
 })
 
-test('a kitchen slip that is sent without a connection is marked as unheard', async () => {
+test('a kitchen slip sent without a connection is marked as not received by its station', async () => {
   const { command, queued, seen } = till({
     demo: true,
     state: run(shop(), engineCommand('ticket.save', { id: 't1', name: 'Table 1', ...coffee })),

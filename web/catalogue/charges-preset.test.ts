@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { createChargesPreset } from './charges-preset.ts'
 
-test('a service charge that a shop adds later is for guests who sit down', async () => {
+test('a service charge that a shop adds later applies only to guests who dine in', async () => {
   const client = {
     state: shop(),
     page: { activeStore: 'main' },

@@ -4,7 +4,7 @@ import { pageWith } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import { createRecipeSection } from './recipe-section.ts'
 
-test('a product keeps its cost if its recipe is switched on and off again', () => {
+test('an item keeps its cost if its recipe is switched on and off again', () => {
   const section = createRecipeSection({ state: shop(), money: String, uid: () => 'row' })
   const page = pageWith(html`<form><input name="cost" value="11000">${section.recipeFacet({ id: 'rice' })}</form>`)
   const recipe = page.querySelector('[name="recipeEnabled"]') as HTMLInputElement

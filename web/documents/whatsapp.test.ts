@@ -5,7 +5,7 @@ import { pageWith, stubGlobalPage } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import { createChatSheet } from './whatsapp.ts'
 
-test('a chat opens in a timer that the tap started, after the message was recorded', async () => {
+test('a WhatsApp chat opens only after its message was recorded', async () => {
   const page = pageWith(html`<form><input name="phone" value="0812 3456 7890"></form>`)
   stubGlobalPage(page)
   vi.stubGlobal('FormData', page.defaultView?.FormData)

@@ -198,7 +198,7 @@ test('a refund of an old sale lowers the debt of the account that took it over, 
   for (const state of [client.state, books()]) expect(refundDish(state).ways).toEqual([['cash', 25_000]])
 })
 
-test('a loaded receipt keeps its refund after both are older than the window', async () => {
+test('a loaded old receipt keeps its refund once the refund is old as well', async () => {
   const { client, older } = await office()
   await older.ensureSale('day-40')
   const { state } = client
@@ -220,7 +220,7 @@ test('a loaded receipt keeps its original document after a copy was printed', as
   expect(kinds(client.state)).toEqual(['original', 'copy'])
 })
 
-test('a loaded receipt keeps its older payment corrections, and gets new ones from the queue', async () => {
+test('a sync keeps the old payment corrections of a loaded receipt, but copies no recent ones', async () => {
   const { client, older } = await office()
   await older.ensureSale('day-50')
   const { state } = client
@@ -245,7 +245,7 @@ test('loading old receipts doesn’t change the store credit of their customer',
   }
 })
 
-test('ensureShift loads all receipts of a shift that began before the window', async () => {
+test('ensureShift loads all receipts of an old shift, and fails without a connection', async () => {
   const { client, older } = await office()
   client.networkDown = () => true
   // Without them its report would show a day without sales.

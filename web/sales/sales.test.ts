@@ -130,7 +130,7 @@ describe('the page of open tickets', () => {
   const stores = [{ id: 'main', name: 'Main', active: true, ticketNames: ['Table 2', 'Table 1'] }] as State['stores']
   const tickets = [ticket('a', 'Zoe'), ticket('b', ''), ticket('c', 'Table 1'), ticket('d', ' table 1 ')]
 
-  test('sorts tickets by the places of the shop, then by other names', () => {
+  test('sorts tickets by the places of the store, then by other names', () => {
     expect(sortTicketsByPlace(tickets, ['Table 2', 'Table 1']).map(({ id }) => id)).toEqual(['c', 'd', 'b', 'a'])
   })
 

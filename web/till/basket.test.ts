@@ -171,7 +171,7 @@ test('a dish with an inactive ingredient can’t be added, and the other lines k
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['tea', 1]], 15_000])
 })
 
-test('passes and other prepaid value stay below the goods in the basket', () => {
+test('punch cards and other prepaid value stay below the goods in the basket', () => {
   const till = fakeTill(STUDIO)
   Object.assign(till.page, { customerId: 'sari' })
   till.tap('pass')
@@ -252,7 +252,7 @@ test('removing a dish that was sent asks to save the order, so that the kitchen 
   expect(till.notices).toEqual(['tea removed', 'coffee removed. Save the order, so that the kitchen knows.'])
 })
 
-test('a basket keeps the prices it began with; the next one has the new ones', () => {
+test('a basket keeps the prices that it began with, and the next one has the new prices', () => {
   const till = fakeTill()
   till.tap('tea')
   till.client.state = { ...till.client.state, items: [item('tea', 99_000)] }

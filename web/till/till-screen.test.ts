@@ -12,7 +12,7 @@ function piece(till: ReturnType<typeof fakeTill>, pattern: RegExp): string {
 const tile = (till: ReturnType<typeof fakeTill>, id: string) =>
   piece(till, new RegExp(`<button [^>]*data-action="add-item" data-id="${id}".*?</button>`, 's'))
 
-test('an item’s tile shows its price in this store, its stock and its quantity in the basket', () => {
+test('an item’s tile shows its current price, its stock and its quantity in the basket', () => {
   const till = fakeTill({
     items: [item('tea', 15_000), item('cake', 20_000, { trackStock: true, stockByStore: { main: 2 } })],
     priceLists: [{ id: 'sunday', name: 'Sunday', active: true, entries: [{ itemId: 'tea', price: 12_000 }] }] as never,

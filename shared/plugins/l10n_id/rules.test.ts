@@ -105,7 +105,7 @@ describe('regional tax scales', () => {
     expect(refusal(() => assertScales(table({}, version)))).toContain('increasing effective days')
   })
 
-  it('add a notice to the digest when the monthly turnover reaches the threshold', () => {
+  it('add a notice to the daily summary when the monthly turnover reaches the threshold', () => {
     const told = (turnover: number, day = '2026-03-02', thresholdAlert = true) => {
       const state = restaurant({ regency: 'gianyar', thresholdAlert })
       return thresholdSection(state, { storeId: 'main', day, turnover, lang: 'en' })

@@ -69,7 +69,7 @@ test('commands that a restored server had before don’t wait for another till�
   expect(waits({ ...till, putBack })).toEqual(['money', null])
 })
 
-test('a till that gets other tickets from the hub pulls the whole state from the server again', () => {
+test('a till that gets other tickets from the hub downloads the whole state from the server again', () => {
   const order = (id: string) => command('ticket.save', { id, lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
   const state = applyCommand(shop(), order('t1'))
   const { tickets } = applyCommand(state, order('t2'))
@@ -106,7 +106,7 @@ test('a refused sale isn’t queued again if another till’s relay log still ha
   expect([queueWith([]), queueWith([{ id: sale.id, command: sale }])]).toEqual([[sale], []])
 })
 
-test('a paid ticket stays closed after a pull while its sale and the new shift are still queued', () => {
+test('a paid ticket stays closed after a sync while its sale and the new shift are still queued', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
   const pulled = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
   const shift = command('shift.open', { id: 's1', staffId: 'ana', startingCash: 0 }) as ClientCommand

@@ -75,7 +75,7 @@ test.each([
   ['missing', LOST],
   ['cut short', '[{"id":'],
   ['with an empty row', '[null]'],
-])('a stored list that can’t be read is pulled again, and the queue is kept: %s', async (_name, text) => {
+])('a stored list that can’t be read is downloaded again, and the queue is kept: %s', async (_name, text) => {
   const catalogSnapshots = { v1: { ...basketCatalog, items: basketCatalog.items!.slice(1) } }
   const queued = { ...changed, pullTag: 'known', catalogSnapshots }
   const databases = createMemoryDatabases((entries) => {

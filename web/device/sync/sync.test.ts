@@ -248,7 +248,7 @@ test('a sync requested during another one also sends what was queued meanwhile',
   expect(till.screen.envelope).toMatchObject({ outbox: [], state: { items: late.items } })
 })
 
-test('a queued sale that doesn’t fit the pulled state is a conflict, and stays queued', async () => {
+test('a queued sale that doesn’t fit the downloaded state is a conflict, and stays queued', async () => {
   const sold = coffee('s1')
   const renamed = command('entity.upsert', item('tea', 9_000), { entity: 'items' })
   const till = await openWindow(createMemoryStorage(workspace()), {
@@ -268,7 +268,7 @@ test('a queued sale that doesn’t fit the pulled state is a conflict, and stays
   expect(catalogVersion).toBe(`command:${renamed.id}`)
 })
 
-test('a sale queued during a pull that removes its item is sent in the same sync', async () => {
+test('a sale queued during a download that removes its item is sent in the same sync', async () => {
   const sold = coffee('s1')
   const till = await openWindow(createMemoryStorage(workspace()), {
     '/api/commands': () => ({
