@@ -65,6 +65,20 @@ test('the offline worker serves the page and its files without a network, but no
   }
 })
 
+test('a till with a damaged cache opens from the server, and offline after its cache was restored', async () => {
+  const { ask, caches, offline, restoreProgram } = await worker()
+  const { open, delete: remove } = caches
+  caches.open = () => Promise.reject(new Error('Unexpected internal error'))
+  caches.delete = (name) => {
+    caches.open = open
+    return remove(name)
+  }
+  expect(await ask('/', 'navigate')).toBe('fresh')
+  expect(await restoreProgram()).toBe(true)
+  offline()
+  expect(await ask('/', 'navigate')).toBe(`stored ${ROOT}`)
+})
+
 test('the offline worker stores no page that a proxy or a Wi-Fi login sent in the shop’s place', async () => {
   const { ask, network, caches } = await worker()
   for (const nobody of [() => page(502), () => page(404), () => new Response('')]) {

@@ -42,9 +42,23 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     return /(\/|\.html)$/.test(address) && (await response.clone().text()).includes('assets/')
   }
 
+  /** Replaces a cache that a full disk or a power cut has damaged: it stays unreadable, also when there is room again. */
+  async function openShellCache(): Promise<Cache> {
+    try {
+      const cache = await caches.open(shellCache)
+      await cache.match(page)
+      return cache
+    } catch {
+      // Throws without the shop, which alone has the files.
+      await fetch(page)
+      await caches.delete(shellCache)
+      return caches.open(shellCache)
+    }
+  }
+
   /** Throws if a file is missing, so that the previous release stays active. */
   async function install(): Promise<void> {
-    const cache = await caches.open(shellCache)
+    const cache = await openShellCache()
     const files = release.files.map((file) => new Request(new URL(file, root), { cache: 'reload' }))
     await cache.addAll(files)
     for (const file of files) {
@@ -57,7 +71,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
 
   /** Restores files that the browser deleted to free space. Returns whether all are present. */
   async function restoreProgram(): Promise<boolean> {
-    const cache = await caches.open(shellCache)
+    const cache = await openShellCache()
     const responses = await Promise.all(release.files.map((file) => cache.match(new URL(file, root).href)))
     if (responses.every(Boolean)) return true
     return install().then(
@@ -88,12 +102,13 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
 
   /** Cache first, since files of a release never change. */
   async function fromShell(request: Request, key: string): Promise<Response> {
-    const cache = await caches.open(shellCache)
-    const stored = await cache.match(key)
+    // If the cache is damaged, the page still opens from the shop.
+    const cache = await caches.open(shellCache).catch(() => null)
+    const stored = await cache?.match(key).catch(() => undefined)
     if (stored) return stored
     const response = await fetch(request)
     const isWhole = response.ok && response.type === 'basic' && !response.redirected
-    if (isWhole && (await isProgramFile(response, key))) await store(cache, key, response)
+    if (cache && isWhole && (await isProgramFile(response, key))) await store(cache, key, response)
     return response
   }
 
