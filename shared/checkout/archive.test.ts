@@ -33,7 +33,7 @@ const refund = (id: string, lineId: unknown, quantity: number, more: object = {}
     ...more,
   })
 
-test('an archived receipt gets correct totals, and changes neither stock nor customers', () => {
+test('an archived receipt gets correct totals, and leaves its customer unchanged', () => {
   const before = shop({ customers: [{ id: 'made', name: 'Made', points: 3 }] })
   const state = run(before, archive({ customerId: 'made', staffName: 'Wayan', loyaltyEarned: 4 }))
   expect(state.sales[0]).toMatchObject({
@@ -60,7 +60,7 @@ test('a regional tax on an archived receipt is reported as regional tax', () => 
   expect(report(state)).toMatchObject({ pb1: 4_500, otherTax: 0 })
 })
 
-test('documents and reports of archived receipts are like those of any other', () => {
+test('archived sales and refunds can be printed and exported, and count in reports', () => {
   const state = run(
     shop(),
     archive(),

@@ -102,7 +102,7 @@ describe('completing a sale', () => {
       ],
       [-3_000],
     ],
-  ])('settles a share that exceeds the bill: %s', (_name, data, paid, moved, owed) => {
+  ])('settles an earlier share if a confirmed payment exceeds the rest: %s', (_name, data, paid, moved, owed) => {
     const ticketPayments = [part('p1', 10_000, { methodId: 'card', name: 'Card', type: 'card' })]
     const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments, shifts: [shift] })
     const after = run(start, sell({ ticketId: 't1', shiftId: 'morning', ...data }))

@@ -142,7 +142,7 @@ describe('refund payments', () => {
       'UNKNOWN_PAYMENT_METHOD: data.payments[0]',
     ],
     [
-      'to a new card without its code',
+      'to a new prepaid card without its code',
       [['cash', 100_000]],
       { payments: [{ methodId: 'value:prepaid', amount: 10_000, issue: true }] },
       'data.payments[0].issue: a new card is a prepaid refund with its code',

@@ -180,7 +180,7 @@ describe('restocking refunded goods', () => {
     expect(stockOf(run(since({ main: { blue: 8 } }), give([line(1, 2)])), 'mug')).toEqual({ blue: 8 })
   })
 
-  it('returns goods in base units, at the cost that they were sold at', () => {
+  it('returns a box as the pieces in it, at the cost of one piece', () => {
     const units = [{ id: 'box', name: 'Box', factor: 12, sellable: true, price: 10_000 }]
     const start = cafe({
       items: [tracked('mug', 24, { cost: 500, units })],

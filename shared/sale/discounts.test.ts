@@ -35,7 +35,7 @@ describe('a discount', () => {
       0,
       '{"type":"percent","value":100,"amount":0,"comp":true,"name":"Staff meal","reasonId":"comp-staff-meal","note":"late shift"}',
     ],
-  ])('%j on %i is %s', (spec, base, expected) => {
+  ])('%j on %i is stored as %s', (spec, base, expected) => {
     expect(JSON.stringify(parse(spec, base))).toBe(expected)
   })
 
@@ -59,7 +59,7 @@ describe('a discount', () => {
   })
 })
 
-it('the tax class of a sold line is that of its order tax, else of its item or category', () => {
+it('a sold line has the tax class of its order tax, else of its item, or of its category if the item is deleted', () => {
   const sold = shop({
     categories: [{ id: 'rooms', name: 'Rooms', taxClass: 'hotel' }],
     taxes: [

@@ -84,7 +84,7 @@ test('equal shares of a bill add up to its total', () => {
   ])
 })
 
-test('payments on an open ticket are cut to the amount due', () => {
+test('cash paid on an open ticket is cut to the amount due, and a card payment above it is left out', () => {
   const where = { ticketId: 't1', storeId: 'main', shiftId: null }
   const rows = [
     { methodId: 'edc', ...card(60_000) },

@@ -82,7 +82,7 @@ describe('settling payments', () => {
     ['an attempt on a manual method', 100, [cash(100, { attemptId: 'attempt-1' })], 'PAYMENT_ATTEMPT_UNEXPECTED'],
     ['a payment that is no object', 100, [null], 'INVALID_TYPE'],
     ['a part that names nobody', 100, [cash(100, { part: { label: ' ' } })], 'SPLIT_PART_INVALID'],
-  ] as const)('refuses %s: $3', (_name, due, payments, message) => {
+  ] as const)('refuses wrong payments (%s): $3', (_name, due, payments, message) => {
     expect(refusal(() => settle(due, payments))).toContain(message)
   })
 })

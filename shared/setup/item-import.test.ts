@@ -69,7 +69,7 @@ describe('importing an exported item file', () => {
   test.each([
     [{ sku: '007', barcode: '0899' }, '7,899', {}],
     [{ sku: '00-7', barcode: '0899' }, '0-7,', { sku: '0-7', barcode: '' }],
-  ])('keeps the leading zeros of codes, which spreadsheets drop: %j', (codes, cells, changes) => {
+  ])('restores leading zeros that a spreadsheet dropped, but takes over edited codes: %j', (codes, cells, changes) => {
     const state = run(catalogue, upsert('items', { id: 'tea', name: 'Teh', price: 1_000, ...codes }))
     const file = itemsCSV(state.items).replace(`"${codes.sku}","${codes.barcode}","1000"`, `${cells},1200`)
     expect(read(file, state).rows).toEqual([{ id: 'tea', price: 1_200, ...changes }])
@@ -98,7 +98,7 @@ test('an item import creates a new category once, and takes an empty price as 0'
   ])
 })
 
-test('an imported new item gets the taxes of the other items, unless its category is exempt', () => {
+test('an imported new item gets the taxes of the other items, unless its category has no service charge', () => {
   const cafe = run(createState({ demo: true }), command('settings.chargesPreset', { mode: 'cafe' }))
   const category = { id: 'goods', name: 'Oleh-oleh', serviceChargeExempt: true }
   const { rows } = read('name,price,category\nKopi,1,Baru\nKaos,1,Oleh-oleh', run(cafe, upsert('categories', category)))

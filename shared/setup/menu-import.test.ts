@@ -192,7 +192,7 @@ describe('a menu import into a shop that has some of its items', () => {
     expect(after.filter(({ id }, index) => id !== before[index]?.id).map(({ data }) => data.name)).toEqual(['Bakso'])
   })
 
-  test('can be turned into a migration', () => {
+  test('can be converted into a migration from another system', () => {
     const moved = draftToMigration(draft, job)
     expect(moved.entities).toHaveLength(6)
     expect(moved.decisions[0]?.proposal).toEqual({ pricesInclude: 'none', serviceCharge: true })

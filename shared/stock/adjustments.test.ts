@@ -21,7 +21,7 @@ const adjust = (data: Record<string, unknown>) => command('stock.adjust', { item
 const transfer = (lines: unknown, overrides: Record<string, unknown> = {}) =>
   command('stock.transfer', { fromStoreId: 'main', toStoreId: 'depot', lines, ...overrides })
 
-test('an adjustment writes one movement with its reason', () => {
+test('a stock adjustment changes the stock, and records its reason in a movement', () => {
   const after = run(
     stockedShop(),
     adjust({ quantity: 2, storeId: 'closed', reason: ' Broken ', reasonId: 'adjustment-breakage' }),

@@ -41,7 +41,7 @@ test('goods received at a cost change the average cost, at which other movements
   expect(state.stockCosts).toEqual({ A: { main: { _: 1250 } } })
 })
 
-test('the average cost starts again with goods received while the stock is empty or negative', () => {
+test('the average cost starts again with goods received while the stock is negative', () => {
   const state = stockedShop({ stockByStore: { main: -2 } })
   state.stockCosts = { A: { main: { _: 900 } } }
   expect(valuations(state, pricedEntry(5, 1001), move(-0.5)).map((row) => [row.costAfter, row.value])).toEqual([

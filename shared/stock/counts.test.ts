@@ -30,14 +30,14 @@ test.each<[string, object[], number]>([
   ['later sales are subtracted', [sell(5, 3), count(0, [10])], 7],
   ['earlier sales are included', [sell(5, 3), count(9, [10])], 10],
   ['an earlier sale that arrives after it changes nothing', [count(9, [10]), sell(5, 3)], 10],
-  ['an earlier sale changes nothing on an empty shelf', [count(9, [0]), sell(5, 3), sell(6, 1)], 0],
-  ['a newer count stays valid', [count(9, [8]), sell(10, 1), count(0, [10])], 7],
+  ['earlier sales that arrive after a count of 0 change nothing', [count(9, [0]), sell(5, 3), sell(6, 1)], 0],
+  ['an older count that arrives after a newer one changes nothing', [count(9, [8]), sell(10, 1), count(0, [10])], 7],
   ['later sales don’t make the stock negative', [sell(5, 3), count(0, [2])], 0],
 ])('a stock count applies as of its own time: %s', (_rule, records, expected) => {
   expect(stockLeft(run(stockedShop(), ...records))).toBe(expected)
 })
 
-test('applying a draft of a stock count subtracts the sales since the draft was saved', () => {
+test('applying a draft of a stock count subtracts the sales since its quantities were saved', () => {
   const line = (quantity: number) => ({ lines: [{ itemId: 'shirt', quantity }] })
   const draft = command('document.save', { id: 'd', type: 'inventory_count', ...line(10) }, atMinute(0))
   const change = (minute: number, data: object) => command('document.update', { id: 'd', ...data }, atMinute(minute))

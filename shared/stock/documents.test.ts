@@ -83,7 +83,7 @@ test('a count of all variants sets the stock of their item to the sum, also if i
   ).toBe(5)
 })
 
-test('received goods change the average cost only if the shop uses average costing', () => {
+test('a reception changes the average cost only if the shop uses average costing', () => {
   const receive = appliedDocument(
     'reception',
     { itemId: 'A', quantity: 5, cost: 1500 },
@@ -98,7 +98,7 @@ test('received goods change the average cost only if the shop uses average costi
 const shipment = (overrides: object = {}) =>
   save({ type: 'transfer_shipment', toStoreId: 'annex', lines: [{ itemId: 'A', quantity: 3 }], ...overrides })
 
-test('a shipment is sent and received once, at the cost it had when it left', () => {
+test('the goods of a sent shipment can’t be changed, and arrive at the cost that they had when they left', () => {
   const start = { ...stockedShop(), stockCosts: { A: { main: { _: 1000 } } } }
   const sent = run(start, shipment({ status: 'sent' }))
   expect([stockAt(sent, 'main'), stockAt(sent, 'annex')]).toEqual([2, 0])

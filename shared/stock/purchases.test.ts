@@ -60,7 +60,7 @@ test('a purchase order can be closed by a command that repeats all its fields', 
   expect(findDocument(closed, 'po')).toMatchObject({ status: 'closed', closeReason: 'late', stockApplied: true })
 })
 
-test('a placed purchase order refuses new lines, and deliveries of over 150 % of its quantity', () => {
+test('a placed purchase order refuses changes of its lines, and deliveries above 150 % of its quantity', () => {
   const live = [order(), receive('r1', [line(6, 1)])] as const
   const cases: ReadonlyArray<readonly [string, ...object[]]> = [
     ['PURCHASE_SUPPLIER_REQUIRED', order({ supplierId: null })],

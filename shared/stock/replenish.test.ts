@@ -101,7 +101,7 @@ test('the demand for an item leaves out days without stock, voided sales and goo
   expect(demandReport(state, { storeId: 'depot', at: AT })).toMatchObject({ warehouse: true, rows: [{ sold: 0 }] })
 })
 
-test('the demand for an item that never moved is marked as insufficient data', () => {
+test('the demand for an item that was never in stock is marked as insufficient data', () => {
   const read = (more: Partial<Item>, at = AT) =>
     demandOf({ ...shopWith([]), items: [tea(more)] }, { storeId: 'main', itemId: 'tea', at })
   expect(read({})).toMatchObject({ stockoutDays: 42, usableDays: 0, velocity: 0, coverage: null, insufficient: true })
@@ -327,7 +327,7 @@ test('the last sale of an item is the latest by time, even if an older sale arri
   expect(slots).toMatchObject([{ lastSale: daysAgo(40), lastReceipt: daysAgo(90) }, { lastSale: daysAgo(10) }])
 })
 
-test('the stock summary of a day counts late purchase orders and goods that ran out', () => {
+test('the stock summary of a day counts late purchase orders and goods that are out of stock', () => {
   const late = order({ orderedAt: daysAgo(5.5) })
   const state = shopWith(movementsOf([50, 34], [20, -34]), {
     documents: [late, order({ id: 'due', orderedAt: daysAgo(3) })],

@@ -76,7 +76,7 @@ test('a serial number records each sale and return of its unit', () => {
   expect(findUnit(run(sold, link('lost', ['a1'])), 'a1')?.status).toBe('returned')
 })
 
-test('a receipt line takes one serial number for each unit sold, whichever variant was received', () => {
+test('a receipt line takes one serial number for each unit sold, also if variants share one stock', () => {
   const stocked = run(start, receive(3, ['a1', 'a2', 'a3']))
   const sold = run(stocked, link('s1', ['a1'], 'black'))
   expect(refusal(() => run(sold, link('s1', ['a2'], 'black')))).toMatch(/^SERIAL_EXCEEDS_LINE/)
@@ -95,7 +95,7 @@ test.each([
   ])
 })
 
-test('a serial number can be sold in another store if the till no longer has its transfer', () => {
+test('a unit with a serial number can be sold in another store if the till no longer has its transfer', () => {
   const far = { ...run(start, receive(1, ['a1'])), history: { from: LATER } } as State
   expect(findUnit(run(far, link('far', ['a1'])), 'a1')).toMatchObject({ status: 'sold', storeId: 'annex' })
 })

@@ -58,7 +58,7 @@ test('goods taken by staff are found on the stock card by the reason given', () 
   expect(['smell', 'broken'].map((reason) => stockCard(state, { reason }).total)).toEqual([1, 0])
 })
 
-test('a page of the stock card has 500 rows at most, and its export has all', () => {
+test('a page of the stock card has 100 rows by default, and 500 at most', () => {
   const page = (limit: number, offset = 0) => stockCard(start, { limit, offset })
   expect([page(0).limit, page(1000).limit, page(2, -3).offset]).toEqual([100, 500, 0])
   expect(page(2, 2).rows).toHaveLength(2)

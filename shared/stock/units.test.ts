@@ -31,7 +31,7 @@ test.each<[string, Parameters<typeof findUnit>[2], string]>([
   ],
   ['carton', { usage: 'purchase' }, 'UNIT_NOT_FOR_PURCHASE: unitId: unit "carton" of "Cola" is not bought'],
   ['a b', {}, 'INVALID_ID'],
-])('the unit %s is refused for %j', (id, options, message) => {
+])('findUnit refuses the unit %s with the options %j', (id, options, message) => {
   expect(refusal(() => findUnit(cola, id, options))).toContain(message)
 })
 

@@ -95,7 +95,7 @@ describe('the sales list', () => {
     expect(all).toContain('gone')
   })
 
-  test('keeps a day in one group if one of its receipts arrives late', () => {
+  test('lists the newest receipts first, even if older ones arrive later', () => {
     const { ui } = pages({ sales: [...sales.slice(2), ...sales.slice(0, 2)], customers })
     const all = text(ui.pages.sales())
     expect([...all.matchAll(/#A1-(\d)/g)].map(([, id]) => id)).toEqual(['4', '3', '2', '1'])

@@ -55,7 +55,7 @@ test('a stock count that is a draft can be cancelled, and an applied one can’t
   expect(await statuses('applied')).toEqual(['applied', 'draft'])
 })
 
-test('a transfer is received at the costs that it was sent with', async () => {
+test('saving a sent shipment keeps the costs of its lines, and adds none if they have none', async () => {
   const costs = async (line: object) => {
     const lines = [{ itemId: 'beer', quantity: 1, ...line }]
     return (await openStored({ type: 'transfer_shipment', status: 'sent', toStoreId: 'ubud', lines })).costs
@@ -63,7 +63,7 @@ test('a transfer is received at the costs that it was sent with', async () => {
   expect([await costs({ cost: 20_000 }), await costs({})]).toEqual([true, false])
 })
 
-test('a stock operation opens a keyboard with a minus, also on an iPhone', () => {
+test('the quantities of a stock operation are typed on a keyboard with a minus, also on an iPhone', () => {
   const page = pageWith(html`<div id="modal-root"></div>`)
   stubGlobalPage(page)
   const client = { state: stockRoom(), now: () => '2026-03-02T04:00:00.000Z', toast: () => undefined }
