@@ -249,7 +249,7 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
   expect(measured).toEqual(expected)
 })
 
-test('approvals of a sale are computed with the catalogue of its basket', () => {
+test('approvals of a sale are computed with the catalogue that its basket was priced with', () => {
   const catalog = buildCatalogSnapshot(business(withStore({ maxDiscountPercent: 50 })))
   const changed = {
     ...withStore({ maxDiscountPercent: 5 }),

@@ -32,38 +32,78 @@ function verdict(request: Partial<AccessRequest>): string {
 
 // Each command as the owner, a manager, a cashier, a waiter, the stock base and a clock-in only member send it.
 test.each<[string, Partial<AccessRequest>, string]>([
-  ['completing a sale', { type: 'sale.complete' }, 'allowed allowed allowed roleDenied roleDenied roleDenied'],
-  ['saving a ticket', { type: 'ticket.save' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
-  ['refunding a sale', { type: 'sale.refund' }, 'allowed allowed allowed roleDenied roleDenied roleDenied'],
-  ['printing a bill', { type: 'ticket.bill' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
-  ['sending dishes to the kitchen', { type: 'kitchen.send' }, 'allowed allowed allowed allowed roleDenied roleDenied'],
   [
-    'changing an item',
+    'owners, managers and cashiers can complete a sale',
+    { type: 'sale.complete' },
+    'allowed allowed allowed roleDenied roleDenied roleDenied',
+  ],
+  [
+    'owners, managers, cashiers and waiters can save a ticket',
+    { type: 'ticket.save' },
+    'allowed allowed allowed allowed roleDenied roleDenied',
+  ],
+  [
+    'owners, managers and cashiers can refund a sale',
+    { type: 'sale.refund' },
+    'allowed allowed allowed roleDenied roleDenied roleDenied',
+  ],
+  [
+    'owners, managers, cashiers and waiters can print a bill',
+    { type: 'ticket.bill' },
+    'allowed allowed allowed allowed roleDenied roleDenied',
+  ],
+  [
+    'owners, managers, cashiers and waiters can send dishes to the kitchen',
+    { type: 'kitchen.send' },
+    'allowed allowed allowed allowed roleDenied roleDenied',
+  ],
+  [
+    'only owners and managers can change an item',
     { type: 'entity.upsert', entity: 'items' },
     'allowed allowed roleDenied roleDenied roleDenied roleDenied',
   ],
   [
-    'changing a staff member',
+    'only owners can change a staff member',
     { type: 'entity.upsert', entity: 'staff' },
     'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
   ],
   [
-    'importing staff by a command without entity',
+    'only owners can import staff, also if only the data of the command names the list',
     { type: 'entity.import', data: { entity: 'staff', rows: [] } },
     'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
   ],
-  ['changing settings', { type: 'settings.update' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
-  ['turning on a plugin', { type: 'plugins.enable' }, 'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied'],
-  ['changing stock by hand', { type: 'stock.adjust' }, 'allowed allowed roleDenied roleDenied stockReview stockReview'],
-  ['submitting a stock count', { type: 'staff.count.submit' }, 'allowed allowed allowed roleDenied allowed roleDenied'],
-  ['clocking in', { type: 'staff.clock.in' }, 'allowed allowed allowed allowed allowed allowed'],
   [
-    'sending a command of the server',
+    'only owners can change settings',
+    { type: 'settings.update' },
+    'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
+  ],
+  [
+    'only owners can turn on a plugin',
+    { type: 'plugins.enable' },
+    'allowed ownerOnly roleDenied roleDenied roleDenied roleDenied',
+  ],
+  [
+    'only owners and managers can change stock by hand',
+    { type: 'stock.adjust' },
+    'allowed allowed roleDenied roleDenied stockReview stockReview',
+  ],
+  [
+    'owners, managers, cashiers and stock staff can submit a stock count',
+    { type: 'staff.count.submit' },
+    'allowed allowed allowed roleDenied allowed roleDenied',
+  ],
+  ['all roles can clock in', { type: 'staff.clock.in' }, 'allowed allowed allowed allowed allowed allowed'],
+  [
+    'no role can send a command of the server',
     { type: 'value.expire' },
     'serverOnly serverOnly serverOnly serverOnly serverOnly serverOnly',
   ],
-  ['sending an unknown command', { type: 'launch' }, 'allowed allowed roleDenied roleDenied roleDenied roleDenied'],
-])('%s is allowed only for permitted roles', (_name, request, expected) => {
+  [
+    'only owners and managers can send an unknown command',
+    { type: 'launch' },
+    'allowed allowed roleDenied roleDenied roleDenied roleDenied',
+  ],
+])('%s', (_name, request, expected) => {
   const roles = ['owner', 'manager', 'cashier', 'waiter', 'stock', 'timeclock']
   const memberOf = (role: string) => business().staff.find((member) => member.role === role)?.id ?? null
   expect(roles.map((role) => verdict({ ...request, role, actorId: memberOf(role) })).join(' ')).toBe(expected)
@@ -130,7 +170,11 @@ test.each<[string, Partial<AccessRequest>, string]>([
     { type: 'engagement.save', data: { deposit: { shiftId: 'sb' } } },
     'ownShift',
   ],
-  ['a cashier can’t add a tip to a colleague’s sale', { type: 'sale.tip', data: { saleId: 's1' } }, 'ownShift'],
+  [
+    'a cashier can’t add a tip to a sale of a colleague’s shift',
+    { type: 'sale.tip', data: { saleId: 's1' } },
+    'ownShift',
+  ],
   ['a cashier can open an account', { type: 'account.open' }, 'allowed'],
   [
     'a cashier can’t open an account with a credit limit',
@@ -332,7 +376,7 @@ test('rightsVersion keeps its hash for unchanged permissions', () => {
   expect(rightsVersion({}, { id: 'tina', role: 'timeclock' })).toBe('d4d45b37e69645c9c1304fa747f79fb3')
 })
 
-test('a grant is stale once its member’s rights change', () => {
+test('the sign-in grant of a staff member is stale once their rights change', () => {
   const state = business()
   const version = rightsVersion(state, state.staff[2])
   expect(grantStale(state, 'ana', version)).toBe(false)

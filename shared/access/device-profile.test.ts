@@ -15,7 +15,7 @@ test.each([
   ['staff.clock.in', {}, 'till waiter kitchen'],
   ['task.complete', {}, 'till'],
   ['production.reprint', {}, 'till'],
-])('%s is accepted only from permitted devices', (type, data, expected) => {
+])('%s is accepted only from these devices: $2', (type, data, expected) => {
   const allowed = DEVICE_PROFILES.filter((profile) => profileDecision(profile, { type, data, state }).ok)
   expect(allowed.join(' ')).toBe(expected)
 })

@@ -18,7 +18,7 @@ test('a cashier sees their own sales, and colleagues’ sales only in their own 
   expect(sees({ staffId: 'bob' }, 'closed', 'manager')).toBe(true)
 })
 
-test('a waiter sees only tickets that they created, unless the store shares all tickets', () => {
+test('a waiter doesn’t see the tickets of colleagues, unless the store shares all tickets', () => {
   const sees = (row: object, shared = false) => {
     const state = { stores: [{ id: 'main', ticketsVisibleToAll: shared }], tickets: [row as Ticket] }
     return visibleTickets(state, { role: 'waiter', actorId: 'ana' }, 'main').length > 0
@@ -29,7 +29,7 @@ test('a waiter sees only tickets that they created, unless the store shares all 
   expect(sees({ createdBy: 'ana', storeId: 'beach' })).toBe(false)
 })
 
-test('only a manager can reprint a bill if the store requires it', () => {
+test('a cashier can’t reprint a bill if the store requires a manager', () => {
   const state = {
     stores: [{ id: 'main', billReprintRole: 'manager' }],
     bills: [{ id: 'b', ticketId: 'T', storeId: 'main', revision: 3 }],
@@ -39,7 +39,7 @@ test('only a manager can reprint a bill if the store requires it', () => {
   expect([refused('cashier', 3), refused('cashier', 4), refused('manager', 3)]).toEqual([true, false, false])
 })
 
-test('receipts and statements of a customer are emailed only to the customer’s own address', () => {
+test('a cashier can email a customer’s receipts and statements only to the customer’s own address', () => {
   const state = {
     customers: [
       { id: 'c', email: 'Budi@Shop.id ' },

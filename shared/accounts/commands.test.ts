@@ -149,7 +149,7 @@ describe('the debt of an account', () => {
   })
 })
 
-test('settling a group pays its oldest charges first, and records a part for each account', () => {
+test('settling a group of accounts pays the oldest charges first, and records a part for each account', () => {
   const at = (day: number) => `2026-03-0${day}T01:00:00.000Z`
   const member = (id: string) => open(id, { parentId: 'agency' })
   const owing = house(member('a'), member('b'), post('b', 100_000, {}, at(2)), post('a', 100_000, {}, at(1)))

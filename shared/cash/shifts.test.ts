@@ -121,7 +121,7 @@ test('hasAllReceipts returns false if a sale is dated years before its shift', (
   expect(['2026-03-02T09:00:00.000Z', '2020-01-01T01:00:00.000Z'].map(sold)).toEqual([true, false])
 })
 
-test('a till and a staff member can each have one open shift, unless shifts are personal', () => {
+test('a store allows one open shift for each staff member, and for each till unless shifts are personal', () => {
   const again = open({ id: 's2', staffId: 'ana' })
   const elsewhere = open({ id: 's3' }, { deviceId: 'till-2' })
   expect(refusal(() => run(shop(), open(), again))).toContain('SHIFT_ALREADY_OPEN: This till or staff member')

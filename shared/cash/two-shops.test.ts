@@ -52,7 +52,7 @@ test.each<[string, PlainObject, number | null]>([
   ['deposit.refund', { depositId: 'deposit', payments: cash(30_000), reason }, null],
   ['deposit.refund', { depositId: 'deposit', payments: cash(30_000), reason, ...here }, 30_000],
   ['account.settle', { customerId: 'sari', amount: 30_000, payments: cash(30_000), ...here }, -30_000],
-])('at another store, %s is refused or uses the drawer there: %j', (type, data, out) => {
+])('at another store, %s is refused, or changes only the drawer there: %j', (type, data, out) => {
   const asked = { role: 'manager', actorId: 'mia', boundStoreId: 'beach' } as const
   const decision = decide({ ...asked, type, data, state: sold })
   expect(decision.ok || decision.reason).toBe(out === null ? 'otherShop' : true)

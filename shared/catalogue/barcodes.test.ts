@@ -37,7 +37,7 @@ test('a new barcode follows the highest one in use, even if that is an SKU', () 
   expect(refusal(() => plan([item('a', 1, { barcode: last })]))).toMatch(/^BARCODE_RANGE_FULL: .* 20$/)
 })
 
-test('missingBarcodeTargets returns active items and variants without a barcode', () => {
+test('missingBarcodeTargets returns items and variants without a barcode, inactive items only if chosen', () => {
   const items = [
     item('plain', 1),
     item('coded', 1, { barcode: 'x' }),

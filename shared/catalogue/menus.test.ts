@@ -93,7 +93,7 @@ test.each<[detail: string, line: BasketLine, itemId?: string]>([
   ['"soup" is not sold in this store', line([{ stepId: 'main', itemId: 'soup' }])],
   ['DUPLICATE: data.lines[0].choices[0].modifierIds', line([{ ...juice, modifierIds: ['ginger', 'ginger'] }])],
   ['UNKNOWN_MODIFIER', line([{ ...juice, modifierIds: ['mint'] }])],
-])('a line with choices is refused with %s', (detail, basketLine, itemId) => {
+])('a basket line with set menu choices is refused with %s', (detail, basketLine, itemId) => {
   expect(refusal(() => resolve(basketLine, itemId))).toContain(detail)
 })
 

@@ -20,7 +20,7 @@ test('the first item of a shop tracks stock by default, and that of a café does
   expect([start('shop'), start('cafe')]).toEqual([true, false])
 })
 
-test('the first active tax of a shop is added to all its items, and a second one to none', () => {
+test('the first active tax of a shop is added to all taxable items, and a second one to none', () => {
   const pb1 = { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' } as const
   const vat = { id: 'vat', name: 'VAT', rate: 11 }
   const items = [item('soup', 1), item('rice', 1, { taxIds: ['vat'] }), card]

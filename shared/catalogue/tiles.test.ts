@@ -95,7 +95,7 @@ test.each<[Store['ingredientOut'], boolean, string]>([
   ['allow', false, ''],
   ['warn', true, ''],
   ['block', true, 'ingredient'],
-])('a tile shows a used-up ingredient by the store’s rule "%s"', (ingredientOut = 'warn', ingredient, reason) => {
+])('a tile treats a used-up ingredient by the store’s rule "%s"', (ingredientOut = 'warn', ingredient, reason) => {
   expect(verdict(cafe({ ingredientOut }), 'toast', local('11T12:00'))).toMatchObject({ ingredient, reason })
 })
 

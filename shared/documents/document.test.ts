@@ -79,7 +79,7 @@ test.each([
   }
 })
 
-test('the opener, the tip and plugin lines are printed in this order before the footer', () => {
+test('a receipt ends with who opened the ticket, the tip and plugin lines, before its footer', () => {
   const stamp = { kind: 'l10n_id.meterai', title: 'Meterai', lines: ['Rp 10.000', ' '] }
   const addStamp = (sections: object[]) => [...sections.slice(0, -1), stamp, ...sections.slice(-1)]
   const previous = installPlugins([{ id: 'l10n_id', hooks: { 'receipt.sections': addStamp }, enabledByDefault: true }])

@@ -10,8 +10,8 @@ const change = (more: Record<string, unknown> = {}) => ({
 })
 
 test.each<[string, Record<string, unknown>, string]>([
-  ['the operator’s grant', { grant: 'x' }, 'UNKNOWN_FIELD: command.grant is not a known field'],
-  ['a catalogue version', { catalogVersion: 'v1' }, 'UNKNOWN_FIELD: command.catalogVersion is not a known field'],
+  ['the field grant', { grant: 'x' }, 'UNKNOWN_FIELD: command.grant is not a known field'],
+  ['the field catalogVersion', { catalogVersion: 'v1' }, 'UNKNOWN_FIELD: command.catalogVersion is not a known field'],
   ['an id of 161 characters', { id: 'a'.repeat(161) }, 'INVALID_ID: command.id must be 1-160 chars'],
   [
     'a time without a time zone',
@@ -38,7 +38,7 @@ test.each<[string, Record<string, unknown>, string]>([
     { approval: { staffId: 'owner', actions: Array(10).fill('void') } },
     'INVALID_ARRAY: command.approval.actions may hold at most 9 items',
   ],
-])('a command with %s is refused', (_name, more, message) => {
+])('applyCommand refuses a command with %s', (_name, more, message) => {
   const state = deepFreeze(shop())
   expect(refusal(() => applyCommand(state, change(more)))).toContain(message)
 })

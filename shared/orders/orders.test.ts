@@ -135,7 +135,7 @@ describe('saving an order', () => {
     expect(refusal(() => run(bakery(orders), save(data)))).toContain(code)
   })
 
-  it('keeps agreed prices, and can’t reduce lines after a deposit', () => {
+  it('keeps agreed prices, and can’t change existing lines after a deposit', () => {
     const before = run(bakery(), save({ note: 'Bima, 7' }))
     const dearer = { ...before, items: before.items.map((row) => ({ ...row, price: row.price * 2 })) }
     const more = save({
@@ -256,7 +256,7 @@ test.each([
   expect(refusal(() => run(bakery(), save(), remove))).toContain('DELETE_BLOCKED: open orders')
 })
 
-test('discounts in an order need the same approvals as in a sale', () => {
+test('an item on the house or a large discount in an order needs approval', () => {
   const needs = (discount: object) => {
     const { data } = save({ lines: [{ ...CAKE, discount }] })
     return approvalNeeds(bakery(), { role: 'cashier', type: 'engagement.save', data, at: NOON })

@@ -18,7 +18,7 @@ const describeTransition = (source: string, state: AttemptState, status: Evidenc
   return next.outcome === 'ignored' ? '-' : [next.state, next.exception ?? next.code].filter(Boolean).join(' ')
 }
 
-test('only the provider ends a payment attempt, and its late success is still accepted', () => {
+test('a payment attempt ends with the provider’s result, and a late success is still accepted', () => {
   const rows = ATTEMPT_STATES.map((state) => [
     state,
     ...PROVIDER_STATUSES.map((news) => describeTransition('provider', state, news)),

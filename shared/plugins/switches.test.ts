@@ -107,7 +107,7 @@ afterEach(() => {
   usePlugins(delivered)
 })
 
-test('a required plugin is enabled first and disabled last, and enabling it migrates old data', () => {
+test('a required plugin must be enabled first and disabled last, and enabling it migrates old data', () => {
   const migrated: number[] = []
   const manifest = { version: '1.0.0', engineApi: '^1.0.0' }
   usePlugins(

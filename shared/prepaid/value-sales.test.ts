@@ -234,7 +234,7 @@ describe('a punch card', () => {
   })
 })
 
-test('prepaid value can be adjusted down to zero, and its rest is recorded when it expires', () => {
+test('prepaid value can’t be reduced below zero, and its rest is recorded when it expires', () => {
   const sold = run(state, sell(['pass', giftCardLine(50_000)], 145_000, { id: 's' }))
   const adjust = (data: object, type = 'value.adjust') =>
     run(sold, command(type, { customerId: 'sari', lotId: 's:1', reason: 'Mistake', ...data }))

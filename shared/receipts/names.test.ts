@@ -3,7 +3,7 @@ import { salesBreakdown } from '../reports/breakdown.ts'
 import { report } from '../reports/summary.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
 
-test('reports show current names of items and payment methods, and the last name of a deleted item', () => {
+test('reports show current names of items and payment methods, and deleted items as they were last sold', () => {
   const sell = (name: string) => [
     command('entity.upsert', item('es', 10_000, { name }), { entity: 'items' }),
     command('sale.complete', {

@@ -279,7 +279,7 @@ describe('employees in the daily summary', () => {
     ['sale.repay', repaid, 'mia', null, '(Rp 25.000) — Mia · Typo'],
     ['shift.close', { id: 's', actualCash: 0 }, 'mia', 'owner', 'Ana, closed 02 Mar, 13.00:'],
   ])(
-    'are named if they acted, approved or own the shift: %s %o by %s, approved by %s',
+    'are named if they acted, approved or own the shift: $0 by $2, approved by $3',
     (type, data, doer, approver, told) => {
       const approval = approver && { approval: { staffId: approver, actions: ['permission' as const] } }
       const state = run(start, command(type, data, { actor: doer, deviceId: 'phone', at, ...approval }))

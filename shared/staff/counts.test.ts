@@ -202,7 +202,7 @@ test.each<[string, object[], string]>([
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
 })
 
-test('crates and single bottles of one line add up', () => {
+test('crates and single bottles in one line of a stock count add up', () => {
   const entries = [
     { unitId: 'crate', quantity: 2 },
     { unitId: null, quantity: 7 },

@@ -69,7 +69,7 @@ const route = staffCommand('mia', 'staff.config.update', {
 })
 test.each<[string, object[], string]>([
   ['the receiving store as source', [asks({ sourceStoreId: 'ubud' })], 'SAME_STORE'],
-  ['a basis without a replenishment', [asks({ basis: 'x' })], 'INVALID_TRANSFER'],
+  ['the basis of a replenishment if it isn’t one', [asks({ basis: 'x' })], 'INVALID_TRANSFER'],
   ['a shipment without approval', [asks(), shipsBeer(1)], 'TRANSFER_NOT_APPROVED'],
   ['a second shipment', [asks(), approves(), shipsBeer(1), shipsBeer(1)], 'TRANSFER_NOT_APPROVED'],
   ['a shipment above the stock', [asks(), approves(), shipsBeer(13)], 'INSUFFICIENT_STOCK'],

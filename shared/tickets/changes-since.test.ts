@@ -31,7 +31,7 @@ const merge = [
 
 test.each([
   [
-    'removes its dish, and keeps one that another till added',
+    'removes a dish, and keeps one that another till added',
     [line('a', 'coffee', 3)],
     [add('tea')],
     ['3 coffee, 1 tea'],
@@ -43,7 +43,7 @@ test.each([
     ['1 coffee, 1 tea'],
   ],
   [
-    'adds its dish, and restores none that another till removed',
+    'adds a dish, and restores none that another till removed',
     [line('a', 'coffee', 3), line('b', 'tea'), line('d', 'tea')],
     'no tea',
     ['3 coffee, 1 tea'],

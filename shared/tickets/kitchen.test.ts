@@ -156,7 +156,7 @@ test.each<[object, Partial<State>, string]>([
   expect(refusal(() => run(counter([line], more), send()))).toContain(expected)
 })
 
-test('kitchen.clear leaves out old slips that tills no longer show', () => {
+test('kitchen.clear marks slips of earlier days as served, except those that tills no longer show', () => {
   const ordered = (id: string, at: string) => [
     command('ticket.save', { id, name: id, lines: [coffee(1)] }, { at }),
     command('kitchen.send', { ticketId: id }, { at }),

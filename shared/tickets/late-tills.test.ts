@@ -64,7 +64,7 @@ test('nameOfTable finds the name of a table after it was merged, paid or deleted
   expect(names).toEqual(['Terrace', 'Table', 'Table', 'Terrace'])
 })
 
-test('a save from an older copy is refused, even if its revision number is the current one', () => {
+test('a save that doesn’t send its older copy is refused, even with the current revision number', () => {
   const start = run(cafe(), open(line('coffee')))
   const first = save(start, [line('coffee', 2)])
   const seen = run(start, first)
@@ -78,7 +78,7 @@ test('a save from an older copy is refused, even if its revision number is the c
   }
 })
 
-test('deleting a ticket is refused if another till has added dishes', () => {
+test('deleting a ticket without sending its copy is refused if another till has added dishes', () => {
   const seen = run(cafe(), open(line('coffee')))
   const { revision, version } = ticket(seen)
   const marks = { expectedRevision: revision, expectedVersion: version }

@@ -41,12 +41,12 @@ test('a printed bill keeps its happy hour prices for 25 minutes, unless dishes a
   expect(since(saved(beers(3)))).toEqual([135_000])
 })
 
-test('a bill printed again after the happy hour keeps its prices until 25 minutes after its end', () => {
+test('a bill printed again after the happy hour keeps its prices until 25 minutes after the happy hour', () => {
   const copied = run(billed, command('ticket.bill', { ticketId: 't1', revision: 1, total: 60_000 }, at('20:15')))
   expect([totals(copied, '20:24'), totals(copied, '20:25')]).toEqual([[60_000], [90_000]])
 })
 
-test('a ticket with a share paid in the happy hour keeps its prices until dishes are added', () => {
+test('a ticket with a share paid in the happy hour keeps its prices for 25 minutes, unless dishes are added', () => {
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 30_000 }, at('19:50'))
   const shared = run(bar, command('ticket.save', beers(2), at('18:30')), share)
   expect([totals(shared, '20:05'), totals(shared, '20:21')]).toEqual([[60_000], [90_000]])
@@ -70,7 +70,7 @@ test('a ticket that was paid in full in shares keeps its total if it is closed h
   expect(refusal(() => run(bar, saved, share('19:50'), rest))).toContain('PRICED_AT_OUT_OF_RANGE')
 })
 
-test('a bill printed before the happy hour keeps its prices until it is released', () => {
+test('a bill printed before the happy hour keeps its higher prices unless it is released', () => {
   const early = run(
     run(bar, command('entity.upsert', { id: 'hh', startTime: '17:00' }, { entity: 'promotions' })),
     command('ticket.save', beers(2), at('16:30')),

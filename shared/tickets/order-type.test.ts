@@ -15,7 +15,7 @@ const open = (type: string, data: object = {}, more: object = {}) =>
 
 test.each([
   ['with only a dining option', open('ticket.save'), 'bar'],
-  ['from added lines', open('ticket.lines.add'), 'bar'],
+  ['opened by adding lines', open('ticket.lines.add'), 'bar'],
   ['with an order type', open('ticket.save', { orderTypeId: 'table' }), 'table'],
   ['with a dining option that no order type has', open('ticket.save', { diningOption: 'delivery' }), undefined],
   ['from before the order types existed', open('ticket.save', {}, { at: '2026-02-28T00:00:00.000Z' }), undefined],

@@ -8,15 +8,15 @@ const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
 const coffee = { itemId: 'coffee', quantity: 1 }
 
 test.each([
-  ['with the slip number and amount of one at another till is already paid', {}, 'till-1', [true, true]],
+  ['with the same slip number and amount as one at another till is already paid', {}, 'till-1', [true, true]],
   [
-    'with the slip number of one at another till, but another amount, isn’t paid yet',
+    'with the same slip number as one at another till, but another amount, isn’t paid yet',
     { amount: 20_000 },
     'till-1',
     [true, false],
   ],
-  ['with a word as its slip number isn’t found at another till', { reference: 'BCA' }, 'till-1', [false, false]],
-  ['with the slip number of one at the same till is a new payment', {}, 'till-2', [false, false]],
+  ['with a word instead of a slip number isn’t found at another till', { reference: 'BCA' }, 'till-1', [false, false]],
+  ['with the same slip number as one at the same till is a new payment', {}, 'till-2', [false, false]],
 ])('a card payment %s', (_name, share, deviceId, known) => {
   const start = run(
     shop({ paymentMethods: PAYMENT_PRESETS as State['paymentMethods'] }),

@@ -31,7 +31,7 @@ describe('saving a ticket', () => {
     ['without a revision is accepted from the till that changed it last', {}, 'till-2', 'passed: 3'],
     ['with its current revision is accepted', { expectedRevision: 2 }, 'till-3', 'passed: 3'],
     [
-      'with an older revision is refused',
+      'with an older revision, and without its copy, is refused',
       { expectedRevision: 1 },
       'till-2',
       'TICKET_REVISION_CONFLICT: Ticket "t1" changed on another',
@@ -80,7 +80,7 @@ describe('saving a ticket', () => {
   it.each([
     ['paid', pay],
     ['deleted', command('ticket.delete', { id: 't1', voidReason })],
-  ])('never reopens a ticket that was %s', (_name, close) => {
+  ])('doesn’t reopen a ticket that was %s', (_name, close) => {
     const closed = run(open, close)
     for (const late of [save(), add(), claim()]) {
       expect(refusal(() => run(closed, late))).toContain('TICKET_CLOSED')
@@ -152,7 +152,7 @@ describe('a claim on a ticket', () => {
   const ana = from('till-2', 'ana')
   const claimed = run(shop(), save(), claim())
 
-  it('stops other staff from saving or deleting it until the claim expires', () => {
+  it('stops other staff from replacing or deleting it until the claim expires', () => {
     expect(ticket(claimed)).toMatchObject({ revision: 1, claim: { by: 'owner', until } })
     const taken = `TICKET_CLAIMED: Ticket "t1" is taken by owner until ${until}`
     const others = [save({}, ana), claim({ release: true }, ana), command('ticket.delete', { id: 't1' }, ana)]

@@ -184,7 +184,7 @@ describe('fiscal exports', () => {
     expect(refusal(() => fiscalPeriod({ from: '2025-02-29', to: '2025-03-01' }))).toContain('INVALID_FILTER')
   })
 
-  it('report missing receipt numbers that no refused sale explains', () => {
+  it('list missing receipt numbers, and which of them a refused sale explains', () => {
     const numbered = (number: string, storeId = 'main') => receipt(number, day(1, 5), [], { number, storeId })
     // T1-6 was sold where the till stood before, and T1-12 where it stands now.
     const elsewhere = ['T1-6', 'T1-12'].map((number) => numbered(number, 'beach'))

@@ -137,7 +137,7 @@ test('each dish is cooked once while stations, routes and tables change', () => 
   }
 })
 
-test('switching off a station moves only dishes that were neither printed nor begun', () => {
+test('switching off a station moves only dishes that were sent recently and not printed', () => {
   const printed = command('production.printed', { orderId: 'one:bar', ok: true, transport: 'tcp' })
   const off = command('entity.upsert', { id: 'bar', active: false }, { entity: 'stations' })
   const order = (itemId: string, minute = 0) => {

@@ -38,7 +38,7 @@ test('the floor plan sorts tables by number, and shows the guests of each', () =
   expect(refusal(() => run(state, table({ id: 'new', name: 'T9', zoneId: 'roof' })))).toContain('ZONE_UNKNOWN')
 })
 
-test('occupied tables stay on the floor plan after their zone was switched off', () => {
+test('a table in a switched-off zone is shown on the floor plan if guests are seated there', () => {
   const closed = run(shopWithTables(), zone({ id: 'room', active: false }))
   expect(floorPlan(closed)).toEqual([])
   const seated = run(closed, saveTicket('a', 'T2', 2))

@@ -108,7 +108,7 @@ const validate = (state: State, data: object = {}) =>
     ...data,
   })
 
-test('a validated commission statement is final, and only an unpaid one can be voided', () => {
+test('a period has one validated commission statement, which can be voided until it is paid', () => {
   const before = shopWithSales([saleRow('a', DAY, [line('coffee', 100_000)])], rule({ id: 'all' }))
   const adjustments = [{ staffId: 'owner', amount: -2_000, reason: 'Advance' }]
   const state = run(before, validate(before, { adjustments }))
