@@ -32,7 +32,7 @@ const paper = (page: Page) =>
   })
 const table = (page: Page) => page.getByRole('article').filter({ hasText: 'Table 7' })
 
-test('a bill can be printed again after another order, paid, and its receipt sent by WhatsApp', async () => {
+test('a bill that is out of date can be printed anew and paid, and its receipt sent by WhatsApp', async () => {
   const { page, context } = await openTill()
   const sheet = page.getByRole('dialog')
   await tapItem(page, 'Rawon')

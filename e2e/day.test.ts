@@ -102,7 +102,7 @@ test('an offline till opens again with its basket, and continues its receipt num
   expect(Number(second.split('-')[1])).toBe(Number(first.split('-')[1]) + 1)
 })
 
-test('double taps on the payment buttons record one sale, with the typed amount', async () => {
+test('double taps on the payment buttons keep the typed amount, and leave the receipt open', async () => {
   const { page } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const sheet = page.getByRole('dialog')
   const tapTwice = async (name: string | RegExp, after: number) => {

@@ -100,7 +100,7 @@ test('a till that lost its sign-in reconnects with a link or the owner’s key, 
   expect(await page.evaluate(async () => (await fetch('/api/fleet')).status)).toBe(IS_PLAIN ? 200 : 403)
 })
 
-test('an owner’s phone in use by a cashier needs a PIN to open as the owner again, also offline', async () => {
+test('a cashier can’t sign out the owner’s phone, and the owner can open it with a PIN while it is offline', async () => {
   await shop.hire('Sari')
   const { page, context } = await open({ viewport: { width: 390, height: 844 }, ...KEEPS_PROGRAM })
   const menu = page.getByRole('button', { name: 'Menu', exact: true })

@@ -102,7 +102,7 @@ test('a customer display shows the QRIS code of a payment, and takes the signatu
   await phone.getByText('Pesanan Anda').waitFor()
 })
 
-test('an offline customer display shows that it waits for the till, also after a reload', async () => {
+test('a customer display that reloads offline waits for the till, and continues once it is online again', async () => {
   await shop.sendCommand('settings.update', {
     requireShift: false,
     businessName: 'Warung Senja',

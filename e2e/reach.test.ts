@@ -131,7 +131,7 @@ test('a long message on a small phone repeats the title that it covers, and leav
   expect(await text.evaluate((said) => getComputedStyle(said, '::before').content)).toContain('Bayar pesanan')
 })
 
-test('long names, large text, high amounts and many notices cover no button on a tablet', async () => {
+test('long names, large text, high amounts and many notices cut off or cover no button on a tablet', async () => {
   const [store] = (await shop.state()).stores
   await shop.upsert('stores', { id: store?.id, name: 'Warung Makan Bu Haji Siti Khodijah Cabang Kebayoran Baru' })
   const items = ['Oven', 'Mixer', 'Kulkas', 'Kompor']

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { coffeeSale, createTestShop } from './testing.ts'
 
-test('a refused command isn’t stored, and a tried one can’t be kept after another was recorded', () => {
+test('a refused command isn’t stored, and one that was only tried can’t be kept after another was recorded', () => {
   const { shop, journal } = createTestShop()
   const { length } = journal.rows
   expect(() => shop().record({ kind: 'command', command: coffeeSale({ id: 'refused' }, { lines: [] }) })).toThrow()

@@ -94,7 +94,7 @@ test('a supported language that was saved on the device is used instead of the b
   expect(loaded.deviceLanguage()).toBe('id')
 })
 
-test('texts are English without a page, stored settings or a language preference', async () => {
+test('texts are English without stored settings, and a chosen language works although it can’t be stored', async () => {
   for (const name of ['navigator', 'localStorage', 'document']) vi.stubGlobal(name, undefined)
   const loaded = await import('./i18n.ts')
   expect([loaded.getLanguage(), loaded.saveDeviceLanguage('id'), loaded.deviceLanguage()]).toEqual(['en', false, 'id'])

@@ -25,7 +25,7 @@ test.each(EVENINGS)(
   },
 )
 
-test('guests pay what their receipts say at a third-party server too', async () => {
+test('guests pay what their receipts say with a third-party server too', async () => {
   const plainPlayer = players.startPlayer(true)
   expect((await plainPlayer.play(2)).faults).toEqual([])
   await plainPlayer.end()

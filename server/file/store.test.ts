@@ -261,7 +261,7 @@ test.each([
   }
 })
 
-test('a shop file that lost a row and its second copy is rebuilt from its journal', async () => {
+test('a shop file with damaged rows and damaged second copies is rebuilt from its journal', async () => {
   const key = await trade()
   for (const server of open) server.close()
   flipDigit('list_sales')
@@ -363,8 +363,8 @@ test('no receipt is stored twice while a page of second copies is lost', async (
 })
 
 test.each([
-  ['its last page', losePage, /lacks these lines.*: 1,/],
-  ['a digit of its last two sales', flipDigit, /lacks these lines.*: \d+, 10, 11,/],
+  ['its only page', losePage, /lacks these lines.*: 1,/],
+  ['a digit in three of its lines', flipDigit, /lacks these lines.*: \d+, 10, 11,/],
 ])('repairing a journal that lost %s keeps all sales, and names the lost lines', async (_, damage, lostLines) => {
   const key = await trade()
   for (const server of open) server.close()

@@ -26,7 +26,7 @@ test('a till can look up a gift card by its code, and expired value is recorded 
   expect(shop().state.valueReceipts?.filter(({ type }) => type === 'PREPAID_EXPIRE')).toHaveLength(1)
 })
 
-test('a till gets only the balance of an old gift card, and the owner also its sale', async () => {
+test('a till gets only the balance of an old gift card, and the owner also the receipt that sold it', async () => {
   const { till, owner, clock } = await openTill({ ...STUDIO, customers: [] } as Partial<State>)
   await owner('POST /api/commands', {
     commands: [

@@ -26,7 +26,7 @@ async function openTable() {
   return { ...testShop, lines, charge, attemptState, payAsCustomer }
 }
 
-test('a ticket can’t be charged by a second till while the first one is still asking for its payment', async () => {
+test('a ticket can’t be charged again while a till awaits its payment, or after the payment was confirmed', async () => {
   const { charge, attemptState, payAsCustomer, clock } = await openTable()
   expect(await charge('charge-1', { saleId: 's1' })).toBe(200)
   clock.now += 90_000

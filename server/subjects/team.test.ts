@@ -6,7 +6,7 @@ import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 
 const MARCH = 'storeId=main&from=2026-03-01&to=2026-03-31'
 
-test('commissions and labour costs are reported to managers, but never stored on tills', async () => {
+test('managers can read commissions, only owners see labour costs, and tills store neither', async () => {
   const staff = [
     { id: 'ana', name: 'Ana', role: 'cashier', active: true },
     { id: 'mila', name: 'Mila', role: 'manager', storeIds: ['main'], active: true },

@@ -81,7 +81,7 @@ function browser(
   return { client, calls, session, setup, enrolment, confirm: async (form = FORM) => submit?.(form) }
 }
 
-test('connecting to a server replaces the workspace, also if the answer is the bare state', async () => {
+test('connecting to a server replaces the workspace, also if its answer is the state without other fields', async () => {
   const state = shop()
   const bare = browser({ demo: true }, { '/api/bootstrap': state })
   await bare.session.connect({ token: 'key', deviceId: 'given' })

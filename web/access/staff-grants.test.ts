@@ -93,7 +93,7 @@ test('hashPin gives the known hash of a PIN, and verifyPin accepts no other PIN'
   expect(await verifyPin('4321', known)).toBe(false)
 })
 
-test('a sealed grant opens only with its PIN, and only until it expires', async () => {
+test('a staff grant that is stored encrypted opens only with its PIN, and only until it expires', async () => {
   const sealed = await sealGrant(PIN, 'grant', 100)
   expect(await openGrant(PIN, sealed, 99)).toBe('grant')
   await expect(openGrant(PIN, sealed, 100)).rejects.toThrow('Sign in online again')
@@ -254,7 +254,7 @@ test('changing the role of the signed-in member signs them out, and deletes thei
   expect(world.notices).toEqual(['approval ended', 'Your rights changed: sign in again with your PIN.'])
 })
 
-test('a grant that is newer than the data of the till stays open if the next sync fails', async () => {
+test('a grant that is newer than the data of the till is kept if the next sync fails', async () => {
   const { client, world, grants } = till()
   world.answer = () => ({ grant: 'signed', expiresAt: HOUR, rightsVersion: 'newer' })
   await grants.authenticateStaff('ana', PIN, () => true)

@@ -108,7 +108,7 @@ describe('the shift gate', () => {
     expect(shifts.shiftGate().text).toContain('id="shift-open-form"')
   })
 
-  test('lets only owners and managers choose whose shift is opened', () => {
+  test('lets owners and managers choose whose shift is opened unless shifts are personal, but no cashier', () => {
     const select = '<select name="shiftStaff"'
     expect(createClient(base(), 'owner').shifts.shiftGate().text).toContain(select)
     expect(createClient(base({ personalShifts: true }), 'owner').shifts.shiftGate().text).not.toContain(select)
@@ -337,24 +337,24 @@ describe('a cash movement', () => {
   const supplier = { supplierId: 'sup', supplierName: 'Toko' }
 
   test.each([
-    ['no photo up to the threshold', { type: 'out', amount: '50000' }, { ...out, ...supplier, amount: 50_000 }],
+    ['needs no photo up to the threshold', { type: 'out', amount: '50000' }, { ...out, ...supplier, amount: 50_000 }],
     [
-      'a photo above the threshold',
+      'needs a photo above the threshold',
       { type: 'out', amount: '50001' },
       `Add the receipt photo: required above ${formatMoney(50_000)}.`,
     ],
     [
-      'only one photo above the threshold',
+      'above the threshold is accepted with one photo',
       { type: 'out', amount: '50001', cashPhoto: 'data:x' },
       { ...out, ...supplier, amount: 50_001, photos: ['data:x'] },
     ],
-    ['a reason if cash comes in', { type: 'in', amount: '1', note: ' ' }, 'Say why this cash comes in.'],
+    ['needs a reason if cash comes in', { type: 'in', amount: '1', note: ' ' }, 'Say why this cash comes in.'],
     [
-      'no supplier or photo if cash comes in',
+      'is stored without its supplier and photo if cash comes in',
       { type: 'in', amount: '1', note: 'Change', cashPhoto: 'data:x' },
       { shiftId: 's-ana', type: 'in', amount: 1, note: 'Change' },
     ],
-  ])('requires %s', async (_, values, wanted) => {
+  ])('%s', async (_, values, wanted) => {
     expect(await send(values)).toEqual(wanted)
   })
 
@@ -374,7 +374,7 @@ describe('a cash movement', () => {
     ['returned at another till', { isOwed: false }, 0, 0, 'went back already'],
     ['returned at another till while a manager approved', { isSlow: true }, 1, 0, 'went back already'],
     ['server not reachable', { isHeard: false }, 0, 0, 'needs a connection'],
-    ['server not reachable, but only this till knows the money', { isHeard: false, isOursAlone: true }, 1, 1, ''],
+    ['server not reachable, but only this till knows of the money', { isHeard: false, isOursAlone: true }, 1, 1, ''],
     ['sheet closed while the server was asked', { isLeft: true }, 1, 0, ''],
   ])('returns money only while it is owed: %s', async (_what, now, asked, count, message) => {
     const { isOursAlone = false, isHeard = true, isLeft = false, isSlow = false } = now as Record<string, boolean>

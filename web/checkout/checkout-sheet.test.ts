@@ -340,7 +340,7 @@ describe('the payment page', () => {
     expect(sale().change).toBe(change)
   })
 
-  test('reduces the card amount to the rest if the cash amount is typed last', async () => {
+  test('sets the card amount to the rest if the cash amount is typed last', async () => {
     const { tap, type, leave, confirm, sale } = till(state)
     tap('checkout')
     tap('add-payment')

@@ -171,7 +171,7 @@ test('a failed print shows the error of the printer, or else a general text', as
   expect(() => browser.ui.showReceipt('gone')).toThrow(t('receipt.notFound'))
 })
 
-test('a receipt shows the change and "new sale" after the payment, and the refund if opened later', () => {
+test('a receipt shows the change and "new sale" after the payment, and offers a refund if opened later', () => {
   const { ui, log } = till(sold)
   ui.showReceipt('s1', { change: 10_000 })
   // Sent on to the customer, who still waits for the change.

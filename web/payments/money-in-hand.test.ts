@@ -275,7 +275,7 @@ test('money received for an order that another till handed over is listed as ref
   expect(listed()).toEqual([['TICKET_CLOSED', 'money-1', 25_000]])
 })
 
-test('received payments of an open order are booked only once the till is locked', async () => {
+test('received payments of an open order are booked before another member signs in, but not earlier', async () => {
   const { money, open, pays, does, shares, typing } = till()
   money.recordSeen(pays('qris'), open)
   does(SAVED)

@@ -23,7 +23,7 @@ test.each([
   expect(draftRecord(values, dineIn)).toMatchObject(expected)
 })
 
-test('the preview of an order type has the total of a real sale', () => {
+test('the preview of an order type includes its service charge and its fee', () => {
   const state = run(shop(), command('entity.upsert', { id: 'main', serviceChargeRate: 10 }, { entity: 'stores' }))
   const totalOf = (values: object) => previewTotal(state, draftRecord({ ...values }, dineIn), 'main').total
   expect(totalOf({})).toBe(110_000)

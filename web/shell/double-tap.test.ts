@@ -95,7 +95,7 @@ test('quick taps on a button that stays in its place all count, although its tex
 test.each([
   ['print a receipt', button('Print', 'data-action="print-sale"')],
   ['send a form', button('Save', 'type="submit"')],
-])('quick taps %s only once, until something is typed', (_name, markup) => {
+])('a quick second tap doesn’t %s again, unless something was typed in between', (_name, markup) => {
   const { hear, tap, taps } = pageOf(markup)
   for (const after of [1_000, 150, 300, 300]) tap(after)
   // A redraw puts typed text back.

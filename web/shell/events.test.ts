@@ -156,7 +156,7 @@ test('the error notice of a sheet disappears once the same sheet is sent again',
   expect(await errorsAfterSending('Refund', ['toast'])).toBe(0)
 })
 
-test('typing in a field runs only the listeners of its own page or sheet', async () => {
+test('typing in a field runs no listeners of other pages or sheets', async () => {
   const woken: string[] = []
   const amount = (place: string) => ({ in: place, on: '[name="amount"]', run: () => woken.push(place) })
   const places = ['page:sales', 'page:stock', 'anywhere']

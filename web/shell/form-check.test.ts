@@ -34,7 +34,7 @@ test.each([
   ['999', {}, 'Price: at least 1.000.'],
   ['1000001', {}, 'Price: 1.000.000 at most.'],
   ['1000.5', {}, 'Price: a whole number, without decimals.'],
-])('a price of "%s" with %o reads "%s"', (value, fault, text) => {
+])('an invalid price of "%s" (%o) shows the error "%s"', (value, fault, text) => {
   const price = { value, min: '1000', max: '1000000', step: '', dataset: { number: 'money' } }
   expect(check([fieldOf('Price', fault, price)]).said).toEqual([text])
 })

@@ -23,7 +23,7 @@ test.each(ROLE_BASES)('the %s role can be given a permission for each of its pag
   expect(closed.map(({ key }) => key)).toEqual([])
 })
 
-test('the page of a plugin opens only in stores that use the plugin, and for the owner in all stores', () => {
+test('the page of a plugin that is off opens only for owners, and only if the page can switch the plugin on', () => {
   const pages = ['fiscal', 'service-pool', 'floor'] as const
   expect(pages.filter((key) => canOpen(shop(), 'owner', key))).toEqual(['service-pool', 'floor'])
   const roles = ['owner', 'manager', 'cashier', 'waiter']

@@ -71,7 +71,7 @@ test('a basket line says how much of it is reserved for orders, except for its o
   expect(aside()).toBe(0)
 })
 
-test('selling more than the portions of the day needs a manager’s approval, once for each line', () => {
+test('selling more than the portions of the day needs a manager’s approval, but not again to choose a size', () => {
   const till = fakeTill({ items: [item('cake', 100, { variants: [{ id: 's', name: 'S', price: 1 }] })] })
   till.client.state = run(
     till.client.state,

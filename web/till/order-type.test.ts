@@ -70,7 +70,12 @@ test.each([
     undefined,
     'dine_in',
   ],
-  ['the dining option if an order is picked up', { basket: [{ pickupEngagementId: 'e1' }] }, undefined, 'dine_in'],
+  [
+    'the dining option, and not the default of the till, if an order is picked up',
+    { basket: [{ pickupEngagementId: 'e1' }] },
+    undefined,
+    'dine_in',
+  ],
 ])('the order type of a basket comes from %s', (_, memory, chosen, shown) => {
   const tickets = [{ id: 't1', lines: [], orderTypeId: 'gofood' }] as unknown as State['tickets']
   const { page, ui } = till({ tickets }, { usual: 'takeaway' })
@@ -148,7 +153,7 @@ test('a till can’t have a platform as its default order type', () => {
   expect([saved.usual, ui.chosen()?.id]).toEqual(['dine_in', 'dine_in'])
 })
 
-test('a phone has one button for the order type, any other screen a row', () => {
+test('a phone has one button for the order type, and any other screen has one for each type', () => {
   expect(String(till({}, { width: 699 }).ui.control())).toContain('order-type-sheet')
   expect(String(till({}, { width: 700 }).ui.control()).match(/order-type-set/g)).toHaveLength(4)
 })

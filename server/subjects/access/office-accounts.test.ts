@@ -22,7 +22,7 @@ test('an owner’s account can add tills without a setup code until its sign-in 
   expect(await enrol('till-3')).toMatchObject([403, {}])
 })
 
-test('a refund needs the rights that the staff member has in the store of the sale', async () => {
+test('a refund from the office needs approval if its member is only a cashier in the store of the sale', async () => {
   const { push, grant, ...made } = await openOffice()
   const sold = coffeeSale({ grant })
   await made.till('POST /api/commands', { commands: [sold] })

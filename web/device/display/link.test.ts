@@ -64,7 +64,7 @@ test('a till stops sending snapshots if no customer display is connected, also a
   expect([sent.length, store.get('tobrena-display-link')]).toEqual([1, undefined])
 })
 
-test('only the window of a till that changed last keeps sending to the customer display', async () => {
+test('of several windows of a till, only the one that changed last keeps sending to the customer display', async () => {
   const store = new Map<string, string>()
   const [idle, busy] = [till({ store }), till({ store })]
   await idle.show(IDLE)

@@ -32,7 +32,7 @@ test('refused money counts for its shift and store until it is settled', () => {
   expect(() => resolveMoney(rows, 'a', 'kept' as never, null, '')).toThrow(RangeError)
 })
 
-test('the cash of a refused sale leaves out shares that its ticket was paid before', () => {
+test('the cash of a refused sale leaves out earlier shares of its ticket', () => {
   const cash = { methodId: 'cash', name: 'Cash', type: 'cash', amount: 10_000 } as const
   expect(
     cashShare({

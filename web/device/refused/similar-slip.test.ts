@@ -6,7 +6,7 @@ test.each([
   ['a slip that counts with less', [{ methodId: 'edc', amount: 72_000 }], 41_000, 31_000],
   ['a slip that counts in full', [{ methodId: 'edc', amount: 72_000 }], 72_000, 0],
   [
-    'a slip whose guest got a part in cash',
+    'a slip whose guest got a part of the rest in cash',
     [
       { methodId: 'edc', amount: 90_000 },
       { methodId: 'cash', amount: -15_000 },
@@ -15,7 +15,7 @@ test.each([
     15_000,
   ],
   [
-    'a slip whose guest got all of it in cash',
+    'a slip whose guest got the whole rest in cash',
     [
       { methodId: 'edc', amount: 90_000 },
       { methodId: 'cash', amount: -15_000 },

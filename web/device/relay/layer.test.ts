@@ -95,7 +95,7 @@ test('a till that takes over the hub’s tickets keeps new ones that no other ti
   expect([next.tickets, next.kitchenOrders].map((rows) => rows.length)).toEqual([1, 1])
 })
 
-test('a refused sale isn’t queued again if another till’s relay log still has it', () => {
+test('a refused sale isn’t queued again although the hub’s log still has it', () => {
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   const sale = command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments }) as ClientCommand
   const entry = { lseq: 1, id: sale.id, from: 'bar', at: sale.at, cmd: sale, sig: '' }

@@ -112,7 +112,7 @@ test.each<[string, Envelope, Path, unknown, Partial<Envelope> | null]>([
   ['sign-in', till, ['principal'], '{"kind', till],
   ['demo flag', till, ['demo'], LOST, till],
   ['training session', practice, ['training'], LOST, till],
-  ['real data during a training', practice, ['trainingOf'], LOST, null],
+  ['real data during a training, without which nothing opens', practice, ['trainingOf'], LOST, null],
 ])(
   'a workspace with a damaged part can be exported, and then opens with the rest: %s',
   async (_name, stored, path, text, left) => {

@@ -71,7 +71,7 @@ test('a third-party server gets only the fields that it knows, also of commands 
   ])
 })
 
-test('a drawer opening for a sale isn’t listed if a third-party server refuses it', async () => {
+test('a drawer opening for a sale isn’t listed as refused if a third-party server refuses it', async () => {
   const { shop: _ours, ...plain } = workspace({ state: shop({ thirdParty: true }) })
   const till = await openWindow(createMemoryStorage(plain), {
     '/api/commands': (body) => {
@@ -89,7 +89,7 @@ test('a drawer opening for a sale isn’t listed if a third-party server refuses
   expect(till.screen.envelope?.rejected?.map((row) => row.command.data)).toEqual([{ origin: 'no_sale' }])
 })
 
-test('commands queued for our own server are sent in plain form to a third-party one in its place', async () => {
+test('commands queued for our own server are sent without its extra fields if a third-party one replaced it', async () => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   const save = command('ticket.save', { id: 't1', lines, changedFrom: { lines } })
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [save] })), {
@@ -1118,7 +1118,7 @@ test('a sale is sent once the refused order of its ticket got a new PIN', async 
   expect([server.state.sales.length, server.state.tickets]).toEqual([1, []])
 })
 
-test('a till still asks for a PIN if the server takes it for the owner’s key', async () => {
+test('a till stays signed in as a till if the server takes it for the owner’s key', async () => {
   const till = { kind: 'device', deviceId: 'till-1', storeId: 'main' } as const
   const { screen, sync } = await openWindow(createMemoryStorage(workspace({ principal: till })), {
     '/api/bootstrap': () => ({ state: shop(), principal: { kind: 'owner' } }),

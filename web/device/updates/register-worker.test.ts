@@ -11,7 +11,7 @@ const named = (name: string) => Object.assign(new Error(name), { name })
 
 test.each([
   ['untrusted address', named('SecurityError'), undefined, 1, 1],
-  ['untrusted address with an earlier worker', named('SecurityError'), { active: {} }, 0, 1],
+  ['untrusted address with an earlier worker, which isn’t reported', named('SecurityError'), { active: {} }, 0, 1],
   ['network error', named('TypeError'), undefined, 0, 2],
 ])(
   'registerWorker reports an untrusted address, and tries again after a network error: %s',
