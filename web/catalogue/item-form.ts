@@ -24,7 +24,7 @@ import { updateSwitchSection } from '../ui/switch-section.ts'
 import { clearRow, rowActions, showRowFaults } from './edit-rows.ts'
 import { createItemFields, type FieldsDeps } from './item-fields.ts'
 import { createItemLook } from './item-look.ts'
-import { createItemRows, type RowsDeps } from './item-rows-section.ts'
+import { createItemRows, type RowsDeps, updateVariantPrices } from './item-rows-section.ts'
 import { syncStations } from './kitchen-section.ts'
 import { createOptionGroups } from './option-groups.ts'
 import { createRecipeSection } from './recipe-section.ts'
@@ -229,6 +229,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
         '[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]',
         fields.syncPriceRequired,
       ),
+      listener('[name="price"]', updateVariantPrices),
       listener('[name="valueType"], [name="valueFree"]', value.syncValue),
       listener('[name="categoryId"]', fields.syncDefaultTaxes),
       listener('[name="categoryId"]', fields.toggleNewCategory),

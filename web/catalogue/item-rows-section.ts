@@ -46,6 +46,17 @@ export const readCommonCells = (row: HTMLElement): RowCells => ({
   cost: cellText(row, 'cost'),
 })
 
+/** Gives the item's new price to the variants that cost what the item cost, as most do. */
+export function updateVariantPrices({ form, value, defaultValue, dataset }: HTMLInputElement): void {
+  const { formerPrice = defaultValue } = dataset
+  if (!form || !value) return
+  for (const variant of findRows(form, 'variants')) {
+    const price = variant.querySelector<HTMLInputElement>('[data-col="price"]')
+    if (price?.value && price.value === formerPrice) price.value = value
+  }
+  dataset.formerPrice = value
+}
+
 export interface RowsDeps {
   /** The store of this device, if it is a till. */
   boundStore(): string | null
