@@ -23,6 +23,12 @@ test.each([
   expect(draftRecord(values, dineIn)).toMatchObject(expected)
 })
 
+test('a new order type needs no platform order number if it is no longer a platform', () => {
+  const platform = draftRecord({ kind: 'platform', requires: ['phone', 'externalRef'] }, dineIn)
+  const { requires } = draftRecord({ kind: 'takeaway', requires: platform.requires }, platform)
+  expect(requires).toEqual(['phone'])
+})
+
 test('the preview of an order type includes its service charge and its fee', () => {
   const state = run(shop(), command('entity.upsert', { id: 'main', serviceChargeRate: 10 }, { entity: 'stores' }))
   const totalOf = (values: object) => previewTotal(state, draftRecord({ ...values }, dineIn), 'main').total

@@ -29,6 +29,8 @@ export function draftRecord(values: OrderTypeValues, base: OrderType): OrderType
 
   const kind = ORDER_TYPE_KINDS.find((option) => option === values.kind) ?? base.kind
   const isPlatform = kind === 'platform'
+  /** The form itself ticks a platform's order number: it isn't kept if a new type becomes another kind. */
+  const ignoredKey = base.kind === 'platform' && !isPlatform && 'externalRef'
   const commission = { percent: number('commissionPercent') ?? 0, fixed: wholeNumber('commissionFixed') }
   const amount = wholeNumber('feeAmount')
   return {
@@ -41,7 +43,7 @@ export function draftRecord(values: OrderTypeValues, base: OrderType): OrderType
     fee: amount > 0 ? { name: text('feeName'), amount, pb1: values.feePb1 !== false } : null,
     priceListId: text('priceListId') || null,
     paymentMethodIds: isPlatform ? [] : [...tickedIds('paymentMethodIds')],
-    requires: ORDER_TYPE_REQUIRES.filter((key) => tickedIds('requires').includes(key)),
+    requires: ORDER_TYPE_REQUIRES.filter((key) => key !== ignoredKey && tickedIds('requires').includes(key)),
     commission: isPlatform && (commission.percent || commission.fixed) ? commission : null,
     settlementCustomerId: (isPlatform && text('settlementCustomerId')) || null,
     slipBanner: text('slipBanner').slice(0, MAX_BANNER_LENGTH),
