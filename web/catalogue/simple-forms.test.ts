@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { upsert } from '../../shared/testing/entities.ts'
 import { run, shop } from '../../shared/testing/shop.ts'
+import { pageWith } from '../ui/fake-page.ts'
+import { html } from '../ui/html.ts'
 import { createSimpleForms } from './simple-forms.ts'
 
 test('adding the first restaurant tax applies it to all items only after a confirmation', async () => {
@@ -21,4 +23,18 @@ test('adding the first restaurant tax applies it to all items only after a confi
   expect(sent).toEqual([])
   await add()
   expect(sent).toEqual([['entity.import', 2]])
+})
+
+test('a tax stays included in prices if its type is changed to PB1 and back', () => {
+  const form = html`<form><input type="checkbox" name="included" checked><select name="kind"><option>standard<option>pb1</select></form>`
+  const page = pageWith(form)
+  const included = page.querySelector('[name="included"]') as HTMLInputElement
+  const kind = page.querySelector('[name="kind"]') as HTMLInputElement
+  const [listener] = createSimpleForms({ state: shop() } as never).taxes().change ?? []
+  const states = ['pb1', 'standard'].map((value) => {
+    kind.value = value
+    listener?.run(kind, {} as Event)
+    return included.checked
+  })
+  expect(states).toEqual([false, true])
 })

@@ -124,10 +124,16 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     change: [
       {
         on: '[name="kind"]',
-        // Order taxes are added to the whole order, and never included in prices.
+        // Order taxes are added to the whole order, and never included in prices. Another kind restores the choice.
         run(select) {
           const included = select.form?.querySelector<HTMLInputElement>('[name="included"]')
-          if (included && isOrderTax({ kind: select.value })) included.checked = false
+          if (!included) return
+          const { dataset } = included
+          const isOrder = isOrderTax({ kind: select.value })
+          const isIncluded = (dataset.before ?? String(included.checked)) === 'true'
+          included.checked = isIncluded && !isOrder
+          if (isOrder) dataset.before = String(isIncluded)
+          else delete dataset.before
         },
       },
     ],
