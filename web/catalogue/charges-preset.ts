@@ -1,5 +1,5 @@
-import { findById } from '../../shared/core/validate.ts'
-import { type ChargesPreset, storeServiceRate } from '../../shared/receipts/charges.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
+import { type ChargesPreset, isOrderTax, storeServiceRate } from '../../shared/receipts/charges.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
@@ -31,14 +31,28 @@ export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'com
     )
   }
 
+  /** Limits a new PB1 to this store, since others may sell no food. A PB1 that is limited applies here from now on. */
+  async function applyTaxIn(storeId: string, isNew: boolean): Promise<void> {
+    const { stores, taxes } = client.state
+    const tax = taxes.find((row) => isOrderTax(row) && isActive(row))
+    const { storeIds = [] } = tax ?? {}
+    if (!tax || stores.length < 2 || storeIds.includes(storeId) || !(isNew || storeIds.length)) return
+    await client.command('entity.upsert', { id: tax.id, storeIds: [...storeIds, storeId] }, { entity: 'taxes' })
+  }
+
   async function applyPreset({ dataset }: HTMLElement): Promise<void> {
     const storeId = client.page.activeStore
     const rate = Number(dataset.id)
     const preset: ChargesPreset = dataset.id === RETAIL ? { mode: RETAIL } : { mode: 'cafe', serviceChargeRate: rate }
+    const isNewTax = !client.state.taxes.some(isOrderTax)
     await client.command('settings.chargesPreset', { storeId, ...preset })
-    // Only guests who sit down pay for service: the first order type that is stored brings the other usual ones.
-    if (preset.mode === 'cafe' && !client.state.orderTypes?.length) {
-      await client.command('entity.upsert', { id: 'dine_in', active: true }, { entity: 'orderTypes' })
+    if (preset.mode === 'cafe') {
+      await applyTaxIn(storeId, isNewTax)
+      // Only guests who sit down pay for service: the first order type that is stored brings the other usual ones. Other
+      // stores may sell no food.
+      if (client.state.stores.length < 2 && !client.state.orderTypes?.length) {
+        await client.command('entity.upsert', { id: 'dine_in', active: true }, { entity: 'orderTypes' })
+      }
     }
     client.render()
     client.toast(dataset.id === RETAIL ? t('charges.retailApplied') : t('charges.cafeApplied', { rate }))
