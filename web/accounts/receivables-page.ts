@@ -61,7 +61,12 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   /** Without “all shops”, if the user may only see some of them. */
   const shopOptions = () => reportStoreAccess(client.state.stores, storeAllowed, '').options(store)
   const selectedShop = () => store || (shopOptions()[0]?.id ?? '')
-  const key = () => `${selectedShop()}|${kind}`
+  /** Changes with the filters, and with each payment or transfer that this device knows of. */
+  const key = () => {
+    const { accountPayments, valueReceipts, valueEntries } = client.state
+    const moveCounts = [accountPayments, valueReceipts, valueEntries].map((rows) => rows?.length)
+    return [selectedShop(), kind, ...moveCounts].join('|')
+  }
   const nowMs = () => Date.parse(client.now())
 
   async function load(): Promise<void> {
@@ -89,8 +94,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   }
 
   /**
-   * Loads the report if its filters have changed, or if it is older than a minute. A failed load isn't repeated by
-   * itself.
+   * Loads the report if its key has changed, or if it is older than a minute. A failed load isn't repeated by itself.
    */
   function loadIfDue(): void {
     if (pending || (error && loaded.key === key())) return

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { receivablesReport } from '../../shared/accounts/statement.ts'
+import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { html } from '../ui/html.ts'
+import { createReceivables } from './receivables-page.ts'
+
+test('the receivables page reloads its report after a payment', async () => {
+  const debt = command('account.post', { accountId: 'cust:sari', amount: 45_000, reference: 'tab' })
+  const client = {
+    state: run(shop({ customers: [{ id: 'sari', name: 'Sari' }] }), debt),
+    page: { view: 'receivables', listLimit: 10 },
+    money: String,
+    now: () => NOON,
+    render() {},
+  }
+  const served = { receivables: async () => receivablesReport(client.state, { at: NOON }) }
+  const deps = { served, storeAllowed: () => true } as unknown as Parameters<typeof createReceivables>[1]
+  const { pages } = createReceivables(client as unknown as Parameters<typeof createReceivables>[0], deps)
+  const list = () => html`${pages.receivables()}`.text
+  await expect.poll(list).toContain('Sari')
+  const payments = [{ methodId: 'cash', amount: 45_000 }]
+  client.state = run(client.state, command('account.settle', { customerId: 'sari', amount: 45_000, payments }))
+  await expect.poll(list).not.toContain('Sari')
+})
