@@ -1,7 +1,7 @@
 import { type PrepaidReport, prepaidReport } from '../../shared/prepaid/report.ts'
 import { cardRef, isCardCode } from '../../shared/value/cards.ts'
 import type { Client } from '../client/client.ts'
-import { type ReportReader, serverReports } from '../device/report-access.ts'
+import { bringServerUpToDate, type ReportReader, serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 
 /**
@@ -35,14 +35,15 @@ export function createReportLoader(client: ServedClient, onAnswer: () => void) {
       answers.set(key, null)
       // Addresses may be logged on their way, so the code of an old card is never in one.
       const code = isCardCode(query.code) ? cardRef(query.code) : query.code
-      client.request('GET', withParams('/api/reports', { kind: 'prepaid', ...query, code, at })).then(
-        (answer) => {
-          answers.set(key, answer as PrepaidReport)
-          onAnswer()
-        },
-        // This device's data has to do.
-        () => undefined,
-      )
+      const address = withParams('/api/reports', { kind: 'prepaid', ...query, code, at })
+      const ask = async () => {
+        // Otherwise the report would lack what was corrected here a moment ago.
+        if (!(await bringServerUpToDate(client))) return
+        answers.set(key, (await client.request('GET', address)) as PrepaidReport)
+        onAnswer()
+      }
+      // If the server can't answer, this device's data has to do.
+      ask().catch(() => undefined)
     }
     return prepaidReport(state, { ...query, at })
   }
