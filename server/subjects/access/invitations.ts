@@ -73,9 +73,14 @@ export function invitationRoutes(shop: Shop): Routes {
     const storeIds = Array.isArray(body.storeIds) ? body.storeIds : []
     if (!name) refuse(400, 'INVALID_NAME', 'Enter a name')
     if (!EMAIL.test(email)) refuse(400, 'INVALID_EMAIL', 'Invalid e-mail address')
-    const isEmailTaken = shop.state.staff.some((member) => {
-      return [member.email, signInAddress(shop, member)].some((used) => used?.toLowerCase() === email.toLowerCase())
-    })
+    const isAddress = (used: string | null | undefined) => used?.toLowerCase() === email.toLowerCase()
+    // Somebody who hasn't accepted yet can be invited again, such as for another shop.
+    const invited = shop.state.staff.find(
+      ({ id, active }) => active === false && isAddress(shop.invitations.get(id)?.email),
+    )
+    const isEmailTaken = shop.state.staff.some(
+      (member) => member !== invited && [member.email, signInAddress(shop, member)].some(isAddress),
+    )
     if (isEmailTaken) refuse(409, 'INVITE_EMAIL_TAKEN', 'This address already belongs to an account')
     const roleRow = findById(roleList(shop.state), role)
     if (roleRow?.base !== 'manager' || roleRow.active === false)
@@ -83,10 +88,9 @@ export function invitationRoutes(shop: Shop): Routes {
     if (!storeIds.every((id) => findById(shop.state.stores, id))) refuse(403, 'INVITE_STORE_DENIED', 'Unknown shop')
     if (!call.baseUrl) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
 
-    const id = randomUUID()
+    const id = invited?.id ?? randomUUID()
     const by = inviterId(call)
-    const newMember = { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) }
-    shop.saveEntity('staff', newMember, by ?? OWNER_KEY)
+    shop.saveEntity('staff', { id, name, email, role, active: false, storeIds }, by ?? OWNER_KEY)
     sendInvitation(call, id, { email, language: trimmedText(body.language), by })
     return { ok: true }
   }

@@ -108,6 +108,17 @@ test('an expired invitation link can be requested again, unless the owner revoke
   expect([mails.length, (await check())[0]]).toEqual([2, 410])
 })
 
+test('an address can be invited again until its invitation is accepted', async () => {
+  const { owner, shop } = await openOffice()
+  const invite = (storeIds: string[]) =>
+    owner('POST /api/accounts/invites', { name: 'Komang', email: 'komang@shop.example', role: 'manager', storeIds })
+  await invite(['main'])
+  const [, { invites }] = await owner('GET /api/accounts/invites')
+  await owner('POST /api/accounts/invites/revoke', (invites as [object])[0])
+  expect(await invite(['beach'])).toEqual([200, { ok: true }])
+  expect(shop().state.staff.filter(({ name }) => name === 'Komang')).toMatchObject([{ storeIds: ['beach'] }])
+})
+
 test('an account must set up two-factor sign-in if the shop requires it, and each code works once', async () => {
   const { owner, browser, clock } = await openOffice()
   await owner('POST /api/accounts/2fa/policy', { required: 'dashboard' })
