@@ -39,6 +39,8 @@ interface OpenSheet {
   /** True if something changed since the last draft. A sheet that was only opened leaves none. */
   unsaved: boolean
   fixed: boolean
+  /** Identifies the lines that a new sheet has. None in a fixed list, whose drafts have only filled lines. */
+  startKeys: string
   /** The user confirmed that some lines stay empty. */
   confirmed: boolean
 }
@@ -86,6 +88,8 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
 
   // ---------- drafts ----------
 
+  const hasDraft = (key: string) => client.envelope?.staffDrafts?.[key] !== undefined
+
   function readFields(form: HTMLFormElement): Record<string, string> {
     const typed = Object.entries(formValues(form)).filter(([name]) => !/^(staff|anomaly)/.test(name))
     return Object.fromEntries(typed.flatMap(([name, value]) => (typeof value === 'string' ? [[name, value]] : [])))
@@ -109,7 +113,15 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     }
   }
 
-  /** Saves the draft now if it has unsaved changes. */
+  /** True if nothing is entered any more, such as after a mistake was deleted. */
+  function isBlank({ form, photos, startKeys }: OpenSheet, { lines, anomalies }: Snapshot): boolean {
+    const inputs = form.querySelectorAll<HTMLInputElement>('textarea, input:not([type="hidden"], [type="search"])')
+    const hasText = [...inputs].some(({ value }) => value.trim())
+    const hasPhotos = Object.values(photos).some(({ length }) => length)
+    return !hasText && !hasPhotos && !anomalies.length && lines.map(keyOf).join() === startKeys
+  }
+
+  /** Saves the draft now if it has unsaved changes. Deletes it if the sheet is blank. */
   async function flush(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
@@ -118,15 +130,18 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     if (!draft || !openSheet) return
     const { key } = openSheet
     openSheet.unsaved = false
-    const isFirst = !client.envelope?.staffDrafts?.[key]
+    const [isKept, isDeleted] = [hasDraft(key), isBlank(openSheet, draft)]
     try {
-      await client.persist((envelope) => ({ ...envelope, staffDrafts: { ...envelope.staffDrafts, [key]: draft } }))
+      await client.persist((envelope) => {
+        const { [key]: _previous, ...others } = envelope.staffDrafts ?? {}
+        return { ...envelope, staffDrafts: isDeleted ? others : { ...others, [key]: draft } }
+      })
     } catch (error) {
       openSheet.unsaved = true
       throw error
     }
     // The page below shows the number of drafts.
-    if (isFirst) client.render()
+    if (isKept === isDeleted) client.render()
   }
 
   function scheduleSave(): void {
@@ -136,8 +151,9 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     timer = setTimeout(async () => {
       try {
         await flush()
-        const statusElement = currentSheet()?.form.querySelector('.staff-draft')
-        setText(statusElement, t('staff.draftSaved', { time: formatDate(client.now(), TIME_FORMAT) }))
+        const { form, key = '' } = currentSheet() ?? {}
+        const savedText = t('staff.draftSaved', { time: formatDate(client.now(), TIME_FORMAT) })
+        setText(form?.querySelector('.staff-draft'), hasDraft(key) ? savedText : '')
       } catch (error) {
         client.showError(error)
       }
@@ -226,6 +242,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       meta,
       photos,
       fixed: start.fixed === true,
+      startKeys: start.fixed ? '' : (start.lines ?? []).map(keyOf).join(),
       unsaved: false,
       inFlight: false,
       confirmed: false,
