@@ -234,10 +234,22 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
 
   // ---------- pages ----------
 
+  /** Leaves out drafts of work that colleagues have finished since, which can't be opened any more. */
+  function countDrafts(): number {
+    const { state, envelope } = client
+    const openWork = [
+      ...offeredSessions(state, actorId(), storeId(), client.now()),
+      ...expectedDeliveries(state, storeId()),
+      ...storeTransfers(state, storeId()).filter((transfer) => transferStep(transfer, storeId(), isManager())),
+      ...personalTasks(state, actorId(), storeId()),
+    ]
+    const prefix = `${actorId()}:${storeId()}:`
+    const isOpen = (key: string) => ['free', ...openWork.map(({ id }) => id)].some((id) => key.endsWith(`:${id}`))
+    return Object.keys(envelope?.staffDrafts ?? {}).filter((key) => key.startsWith(prefix) && isOpen(key)).length
+  }
+
   function storeAndDraftsLine(): Markup {
-    const drafts = Object.keys(client.envelope?.staffDrafts ?? {}).filter((key) =>
-      key.startsWith(`${actorId()}:${storeId()}:`),
-    ).length
+    const drafts = countDrafts()
     const store = nameOfStore(client.state, storeId())
     const texts = [t('staff.yourSpace', { store }), drafts > 0 && t('staff.draftsKept', { count: drafts })]
     return html`<p class="muted staff-space">${texts.filter(Boolean).join(' · ')}</p>`
