@@ -13,10 +13,10 @@ import { productionSetting } from './settings.ts'
 
 /** Finds the stations that prepare each dish. If they are switched off, the default station takes over. */
 
-export const activeStations = (state: State): Station[] =>
-  stationList(state)
-    .filter(isActive)
-    .sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
+export const orderedStations = (state: State): Station[] =>
+  [...stationList(state)].sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
+
+export const activeStations = (state: State): Station[] => orderedStations(state).filter(isActive)
 
 export const stationKind = ({ kind }: Pick<Station, 'kind'>): 'prep' | 'expo' => (kind === 'expo' ? 'expo' : 'prep')
 

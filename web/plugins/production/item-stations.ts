@@ -1,6 +1,6 @@
-import { findById, type PlainObject } from '../../../shared/core/validate.ts'
+import { findById, isActive, type PlainObject } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
-import { activeStations, resolveRoute } from '../../../shared/plugins/production/routing.ts'
+import { orderedStations, resolveRoute } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, DIETS } from '../../../shared/schemas/allergens.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { ItemPart } from '../../catalogue/item-form.ts'
@@ -13,7 +13,7 @@ import {
 import type { Client } from '../../client/client.ts'
 import { t, tIf } from '../../i18n.ts'
 import { allergenName, stationName } from '../../kitchen/slip-words.ts'
-import { type Content, html } from '../../ui/html.ts'
+import { type Content, html, joinFacts } from '../../ui/html.ts'
 import { anywhere } from './settings-row.ts'
 
 /** The kitchen's part of the item form: stations, allergens and diets. */
@@ -35,12 +35,18 @@ export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
   function itemSection(item: Item | undefined): Content {
     const { state } = client
     if (!anywhere(state)) return false
+    const route = ownRoute(item)
+    // A station that is switched off keeps its items for when it opens again.
+    const offered = orderedStations(state).filter((station) => isActive(station) || route?.includes(station.id))
     const stations = stationSectionHtml({
       title: t('plugin.production.item.title'),
       help: t('plugin.production.item.help'),
       inheritLabel: t('plugin.production.item.inherit', { stations: inheritedStations(item) }),
-      stations: activeStations(state).map(({ id }) => ({ id, name: stationName(state, id) })),
-      value: ownRoute(item),
+      stations: offered.map((station) => ({
+        id: station.id,
+        name: joinFacts([stationName(state, station.id), !isActive(station) && t('roles.inactive')]),
+      })),
+      value: route,
     })
     const allergens = allergenSectionHtml({
       title: t('items.allergens.title'),

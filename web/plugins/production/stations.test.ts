@@ -5,6 +5,9 @@ import type { State } from '../../../shared/state/model.ts'
 import { command, item, shop } from '../../../shared/testing/shop.ts'
 import { setLanguage, t } from '../../i18n.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
+import { pageWith } from '../../ui/fake-page.ts'
+import { html } from '../../ui/html.ts'
+import { createItemStations } from './item-stations.ts'
 import { createStations } from './stations.ts'
 
 const on = { plugins: { production: { enabled: true } } } as unknown as State['settings']
@@ -104,4 +107,15 @@ test('managers see the stations, waiters don’t, and only owners choose the def
   const waiter = office('waiter')
   waiter.open()
   expect([waiter.world.body, waiter.notices.length]).toEqual(['', 1])
+})
+
+test('saving an item keeps a station of its route that is switched off', async () => {
+  const { edit, world } = office()
+  await edit('bar', { name: 'Bar', active: false })
+  const tea = item('tea', 1, { ext: { production: { stationIds: ['bar'] } } })
+  const { itemSection, applyItem } = createItemStations(world)
+  const form = pageWith(html`<form>${itemSection(tea)}</form>`).querySelector('form')
+  const changes = {}
+  if (form) applyItem(form, changes, tea)
+  expect([form?.textContent.includes('Bar · inactive'), changes]).toEqual([true, {}])
 })
