@@ -14,7 +14,7 @@ import { saveEntity } from '../shell/entities.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
-import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { type Content, fill, html, joinFacts, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { tickRows } from '../ui/tick-rows.ts'
 import { draftRecord, PREVIEW_BASE, previewTotal } from './order-type-draft.ts'
@@ -35,7 +35,9 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
   /** The type that the open form edits: a stored, a default or a new one. */
   let editedType: OrderType | null = null
   const isNew = (type: OrderType) => !findById(orderTypeList(client.state), type.id)
-  const activeMethods = () => client.state.paymentMethods.filter(isActive)
+  /** A type that accepts some methods only also decides about those that are switched off for now. */
+  const offeredMethods = ({ paymentMethodIds = [] }: OrderType) =>
+    client.state.paymentMethods.filter((method) => isActive(method) || paymentMethodIds.length > 0)
 
   function readForm(form: HTMLFormElement, base: OrderType): OrderType {
     const chosenIds = checkedValues(form, 'paymentMethodIds')
@@ -44,7 +46,7 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
         ...formValues(form),
         requires: checkedValues(form, 'requires'),
         // An empty list stands for all methods, including future ones.
-        paymentMethodIds: chosenIds.length < activeMethods().length ? chosenIds : [],
+        paymentMethodIds: chosenIds.length < offeredMethods(base).length ? chosenIds : [],
       },
       base,
     )
@@ -66,7 +68,7 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
 
   function priceGroup(type: OrderType): Markup {
     const { fee } = type
-    const lists = (client.state.priceLists ?? []).filter(isActive)
+    const lists = (client.state.priceLists ?? []).filter((list) => isActive(list) || list.id === type.priceListId)
     return fieldGroup(t('orderTypes.group.price'), [
       field('serviceCharge', t('orderTypes.f.serviceCharge'), type.serviceCharge !== false, 'checkbox'),
       field('serviceChargeRate', t('orderTypes.f.serviceRate'), type.serviceChargeRate, 'number', {
@@ -128,8 +130,12 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
     )
   }
 
-  function methodsGroup({ paymentMethodIds = [] }: OrderType): Markup {
-    const methods = activeMethods()
+  function methodsGroup(type: OrderType): Markup {
+    const { paymentMethodIds = [] } = type
+    const methods = offeredMethods(type).map((method) => ({
+      id: method.id,
+      name: joinFacts([method.name, !isActive(method) && t('roles.inactive')]),
+    }))
     const acceptedIds = paymentMethodIds.length ? paymentMethodIds : methods.map(({ id }) => id)
     const rows = tickRows('paymentMethodIds', methods, acceptedIds)
     return fieldGroup(t('orderTypes.group.methods'), rows, { help: t('orderTypes.methodsHelp') })

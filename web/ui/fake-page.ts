@@ -1,6 +1,6 @@
 import { GlobalWindow } from 'happy-dom'
 import { vi } from 'vitest'
-import type { Markup } from './html.ts'
+import { type Content, html, type Markup } from './html.ts'
 
 /** A page without a browser, for tests. */
 export function pageWith(markup?: Markup): Document {
@@ -16,6 +16,13 @@ const pageWindow = (page: Document) => page.defaultView as Global
 export function stubGlobalPage(page: Document): void {
   const { Event, MutationObserver } = pageWindow(page)
   for (const [name, value] of Object.entries({ document: page, Event, MutationObserver })) vi.stubGlobal(name, value)
+}
+
+/** A form with the content of a sheet, as its handlers read it. Also replaces `FormData`, until the next test file. */
+export function formWith(content: Content): HTMLFormElement {
+  const page = pageWith(html`<form>${content}</form>`)
+  vi.stubGlobal('FormData', pageWindow(page).FormData)
+  return page.forms[0] as HTMLFormElement
 }
 
 /** Dispatches an event as a browser would. True if a listener prevented its default action. */
