@@ -109,6 +109,13 @@ test('managers see the stations, waiters don’t, and only owners choose the def
   expect([waiter.world.body, waiter.notices.length]).toEqual(['', 1])
 })
 
+test('saving the list of stations keeps a default station that is switched off', async () => {
+  const { edit, world } = office()
+  await edit('kitchen', { name: 'Kitchen', active: false })
+  await world.submit?.(fakeForm({ defaultStationId: 'bar' }))
+  expect(world.state.settings.plugins).toEqual(on.plugins)
+})
+
 test('saving an item keeps a station of its route that is switched off', async () => {
   const { edit, world } = office()
   await edit('bar', { name: 'Bar', active: false })

@@ -1,7 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
 import { defaultStation, prepStations } from '../../../shared/plugins/production/routing.ts'
-import { productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import { type Station, stationList } from '../../../shared/schemas/stations.ts'
 import type { ActionTable } from '../../client/client.ts'
@@ -46,6 +45,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
     }
     const { state } = client
     const isOwner = client.role() === 'owner'
+    const shownDefault = defaultStation(state)
     const addRow = listRow({
       leading: uiIcon('plus'),
       title: t('plugin.production.stations.add'),
@@ -54,7 +54,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
     })
     const defaultField =
       isOwner &&
-      field('defaultStationId', t('plugin.production.stations.default'), defaultStation(state), 'select', {
+      field('defaultStationId', t('plugin.production.stations.default'), shownDefault, 'select', {
         // A pass prepares nothing.
         options: prepStations(state).map(({ id }) => ({ id, name: stationName(state, id) })),
         help: t('plugin.production.stations.defaultHelp'),
@@ -66,7 +66,8 @@ export function createStations(client: StationClient, printers: StationPrinters)
 
     async function save(form: HTMLFormElement): Promise<void> {
       const { defaultStationId } = formValues(form)
-      if (defaultStationId && defaultStationId !== productionSetting(client.state, 'defaultStationId')) {
+      // While the default station is switched off, another one takes its place, which nobody has chosen.
+      if (defaultStationId && defaultStationId !== shownDefault) {
         await client.command('plugins.configure', { id: 'production', config: { defaultStationId } })
       }
       finishSheet(client, t('plugin.production.stations.saved'))
