@@ -7,7 +7,7 @@ import { renderKitchen } from './kitchen-page.ts'
 import { slipToPrint } from './slip-card.ts'
 import { countColumns, slipColumns } from './slip-columns.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
-import { bindKitchenOrderTypes } from './slip-words.ts'
+import { bindKitchenOrderTypes, bindKitchenReasons } from './slip-words.ts'
 
 const coffee = (quantity: number) => ({ id: 'a', itemId: 'coffee', quantity, modifierIds: [], note: 'Hot' })
 const voidReason = { reason: 'Mistake' }
@@ -154,6 +154,15 @@ test('a slip with many dishes gets a column of its own', () => {
   const columns = (width: number) =>
     slipColumns(slips, countColumns(width)).map((column) => column.map(({ id }) => id).join(''))
   expect([columns(390), columns(820), columns(1280)]).toEqual([['partyabcd'], ['party', 'abcd'], ['party', 'ac', 'bd']])
+})
+
+test('a slip names the reason for a cancelled dish in the language of the device that shows it', () => {
+  const plain = slip(run(shop(), save(1), send('kitchen')), 0)
+  const cancel: KitchenOrder = { ...plain, kind: 'cancel', reasonId: 'void-unavailable', reason: 'Sudah habis' }
+  bindKitchenReasons((id) => (id === 'void-unavailable' ? 'No longer available' : ''))
+  expect(kitchenPrintDocument(cancel).text).toContain('*** CANCELLED · Reason: No longer available ***')
+  bindKitchenReasons((_id, text = '') => text)
+  expect(kitchenPrintDocument(cancel).text).toContain('*** CANCELLED · Reason: Sudah habis ***')
 })
 
 test('a printed slip shows allergies, table moves and delivery platforms above its dishes', () => {

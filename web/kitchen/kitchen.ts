@@ -11,12 +11,13 @@ import { html } from '../ui/html.ts'
 import { renderKitchen } from './kitchen-page.ts'
 import { createKitchenSend, type KitchenClient, type KitchenDeps } from './send-kitchen.ts'
 import { createColumnCount } from './slip-columns.ts'
-import { bindKitchenOrderTypes, dishNames } from './slip-words.ts'
+import { bindKitchenOrderTypes, bindKitchenReasons, dishNames } from './slip-words.ts'
 
 /** The kitchen page, and sending and printing of slips. */
 
 interface KitchenPageDeps extends KitchenDeps {
   viewport: Pick<Window, 'innerWidth' | 'addEventListener'> | undefined
+  reasonLabel(id: string | null | undefined, text: string | undefined): string
 }
 
 export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now'>, deps: KitchenPageDeps) {
@@ -27,6 +28,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     if (page.view === 'kitchen') client.render()
   })
   const kitchenSend = createKitchenSend(client, deps)
+  bindKitchenReasons(deps.reasonLabel)
   bindKitchenOrderTypes((slip: KitchenOrder) => {
     const { state } = client
     return findById(state.orderTypes, ticketOfSlip(state, slip)?.orderTypeId) ?? null

@@ -18,6 +18,13 @@ export function bindKitchenOrderTypes(resolve: unknown): void {
   findOrderType = typeof resolve === 'function' ? (resolve as FindOrderType) : () => null
 }
 
+let findReasonName = (_id: string | null | undefined, text = ''): string => text
+
+/** Sets the function that names a reason in the language of this device, instead of the one that sent the slip. */
+export function bindKitchenReasons(resolve: typeof findReasonName): void {
+  findReasonName = resolve
+}
+
 /** Seeded stations are named in the device's language until the shop renames them. */
 const hasSeededName = (id: string, name: string | undefined): boolean =>
   DEFAULT_STATIONS.some((station) => station.id === id && (!name || station.name === name))
@@ -56,13 +63,15 @@ export function typeBanner(slip: KitchenOrder): string {
   return (type.slipBanner || type.name || type.key || '').toUpperCase()
 }
 
-const cancelledText = (reason = '', text: TextKey = 'kitchen.slip.cancelled'): string =>
-  joinFacts([t(text), reason && t('kitchen.slip.reason', { reason })])
+function cancelledText({ reasonId, reason }: KitchenOrder, text: TextKey = 'kitchen.slip.cancelled'): string {
+  const name = findReasonName(reasonId, reason)
+  return joinFacts([t(text), name && t('kitchen.slip.reason', { reason: name })])
+}
 
 /** Says that dishes on a card were cancelled, and why. "Partly" if others are still to be made. */
-export const cancellationText = ({ reason }: KitchenOrder, { lines }: KitchenOrder): string =>
+export const cancellationText = (cancel: KitchenOrder, { lines }: KitchenOrder): string =>
   cancelledText(
-    reason,
+    cancel,
     lines.some(({ quantity }) => quantity > 0) ? 'kitchen.slip.partlyCancelled' : 'kitchen.slip.cancelled',
   )
 
@@ -70,12 +79,13 @@ export const cancellationText = ({ reason }: KitchenOrder, { lines }: KitchenOrd
  * Says if a slip is a message, for the pass, cancelled or moved. Names the previous table on any slip after a move,
  * since the move itself may send none.
  */
-export function slipBanner({ kind, reason, previousTicketName, ticketName }: KitchenOrder): string {
+export function slipBanner(slip: KitchenOrder): string {
+  const { kind, previousTicketName, ticketName } = slip
   if (kind === 'message') return t('kitchen.slip.message')
   if (kind === 'expo') return t('kitchen.slip.expo')
   const moved = kind === 'move' || (previousTicketName !== undefined && previousTicketName !== ticketName)
   return joinFacts([
-    kind === 'cancel' && cancelledText(reason),
+    kind === 'cancel' && cancelledText(slip),
     moved && t('kitchen.slip.moved', { from: ticketTitle(previousTicketName), to: ticketTitle(ticketName) }),
   ])
 }

@@ -82,6 +82,7 @@ export function createTill(core: Core, services: TillServices) {
   extensions.add('session', { afterSync: production.sendLateVoids })
   const kitchen = createKitchen(client, {
     ...production,
+    ...reasons,
     productionSheet: production.send,
     dispatch,
     viewport: page.defaultView ?? undefined,
