@@ -22,7 +22,12 @@ const ID_TAIL_LENGTH = 8
 
 type CashRow = CashMovement & { createdAt?: string }
 
-export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shift) => Markup[]) {
+export interface ShiftPageDeps {
+  shiftFacts(shift: Shift): Markup[]
+  reasonLabel(id: string | null | undefined, text: string | undefined): string
+}
+
+export function createShiftPage(client: ShiftPageClient, { shiftFacts, reasonLabel }: ShiftPageDeps) {
   /** The current shift may be on another till: whoever takes over this one answers for its cash. */
   const canOpenHere = ({ deviceId }: Shift): boolean =>
     Boolean(deviceId) && deviceId !== client.envelope?.deviceId && client.can('shift.manage')
@@ -83,8 +88,10 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       // Most cash moves have a reason from the shop's list, and no note.
       {
         label: t('common.note'),
-        cell: ({ reason, note, actor }) =>
-          [...new Set([reason, note]), staffName(client.state, actor)].filter(Boolean).join(' · '),
+        cell: ({ reasonId, reason, note, actor }) =>
+          [...new Set([reasonLabel(reasonId, reason), note]), staffName(client.state, actor)]
+            .filter(Boolean)
+            .join(' · '),
       },
     ]
     return html`<section class="panel cash-moves"><h2>${t('shifts.cashMoves')}</h2>${table(columns, visibleRows)}${listEnd(client.state, 'cashMovements', rows.length, visibleRows.length)}</section>`

@@ -51,6 +51,7 @@ function createClient(state: State, actor: string, ensureShift = async (_id: str
     refusedNotice: () => '',
     showZReport: (id) => void reports.push(id),
     cashOutList: () => '',
+    reasonLabel: (id, text = '') => (id === 'cash_out-ice' ? 'Ice' : text),
     ensureShift: (id) => ensureShift(id),
   })
   return { client, shifts, sent, sheets, reports }
@@ -149,6 +150,12 @@ test.each([
 ])('an owner at till-1 can open a shift while one is open on %s: %s', (deviceId, mayOpen) => {
   const page = createClient(run(base(), openFor('budi', deviceId)), 'owner').shifts.pages.shifts().text
   expect(page.includes('data-action="open-shift"')).toBe(mayOpen)
+})
+
+test('the list of cash movements names categories in the language of the device', () => {
+  const out = { shiftId: 's-budi', type: 'out', amount: 5_000, reasonId: 'cash_out-ice', reason: 'Es batu' }
+  const state = run(base(), openFor('budi'), command('cash.move', out))
+  expect(createClient(state, 'owner').shifts.pages.shifts().text).toMatch(/>Ice · /)
 })
 
 test('a blind close hides the expected cash until the shift is closed', () => {
