@@ -165,6 +165,14 @@ test('a slip names the reason for a cancelled dish in the language of the device
   expect(kitchenPrintDocument(cancel).text).toContain('*** CANCELLED · Reason: Sudah habis ***')
 })
 
+test('a message to a station names no dining option', () => {
+  const state = run(shop(), save(1), send('kitchen'))
+  const message: KitchenOrder = { ...slip(state, 0), kind: 'message', text: 'Hurry', lines: [], diningOption: '' }
+  const board = read({ ...state, kitchenOrders: [message] })
+  expect(board).toMatch(/MESSAGE ?Hurry/)
+  expect(`${board}${kitchenPrintDocument(message).text}`).not.toContain('Takeaway')
+})
+
 test('a printed slip shows allergies, table moves and delivery platforms above its dishes', () => {
   const plain = slip(run(shop(), save(1), send('kitchen')), 0)
   bindKitchenOrderTypes(() => ({ id: 'go', name: 'GoKirim', kind: 'platform' }))

@@ -82,7 +82,7 @@ export function kitchenPrintDocument(
     business,
     heading,
     date,
-    orderTypeLabel(slip),
+    ...[orderTypeLabel(slip)].filter(Boolean),
     ...starred(typeText),
     ...(revisionText ? [revisionText] : []),
     ...starred(changeText),

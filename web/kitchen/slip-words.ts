@@ -50,8 +50,9 @@ function diningLabel(option: string | undefined): string {
   return seededKey ? t(seededKey) : option || t('common.takeaway')
 }
 
+/** Empty for a message, which has no dining option: its guests may well eat here. */
 export const orderTypeLabel = (slip: KitchenOrder): string =>
-  findOrderType(slip)?.name || diningLabel(slip.diningOption)
+  findOrderType(slip)?.name || (slip.kind === 'message' ? '' : diningLabel(slip.diningOption))
 
 /**
  * The banner of a slip's order type, in capitals, or an empty text. Delivery platforms always have one, since their
