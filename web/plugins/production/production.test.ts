@@ -73,6 +73,7 @@ function till(state = restaurant(), inApp = true) {
       world.state = world.news ?? world.state
     },
     networkDown: () => world.offline,
+    can: () => true,
     now: () => NOON,
     showModal: (_title: string, _body: unknown, submit: typeof world.submit) => {
       world.submit = submit
@@ -125,6 +126,15 @@ test('"Save & send" saves a ticket, sends it to each station and prints its slip
   await save(4, { expectedRevision: 2 })
   await runTimers()
   expect(types().slice(4)).toEqual(['ticket.save'])
+})
+
+test('"Save & send" is offered only to roles that may send to the kitchen', () => {
+  const { ui, client } = till()
+  const offers = [true, false].map((maySend) => {
+    client.can = () => maySend
+    return Boolean(ui.offerSend())
+  })
+  expect(offers).toEqual([true, false])
 })
 
 test('sending without a network reaches only stations with a printer, and names the others', async () => {

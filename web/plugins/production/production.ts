@@ -29,7 +29,7 @@ export interface ProductionDeps {
 }
 
 type ProductionClient = SyncingClient &
-  Pick<Client, 'state' | 'command' | 'showError' | 'errorText' | 'now' | OpensSheets>
+  Pick<Client, 'state' | 'command' | 'showError' | 'errorText' | 'now' | 'can' | OpensSheets>
 
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
   const { isBusy, isSaving } = deps
@@ -67,8 +67,8 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
   /** A button beside "Save" that saves a round and sends it. Drawing it cancels an earlier tap. */
   function offerSend(): Markup | false {
     setSaveAndSend(false)
-    const isActive = productionActive(client.state, client.page.activeStore)
-    return isActive && primary(t('plugin.production.saveSend'), 'production-save-send')
+    const canSend = productionActive(client.state, client.page.activeStore) && client.can('kitchen.send')
+    return canSend && primary(t('plugin.production.saveSend'), 'production-save-send')
   }
 
   function saveAndSend(button: HTMLElement): void {
