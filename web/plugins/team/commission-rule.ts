@@ -1,3 +1,4 @@
+import { findById } from '../../../shared/core/validate.ts'
 import {
   COMMISSION_BASES,
   COMMISSION_TYPES,
@@ -41,22 +42,30 @@ const toList = (id: string): string[] => (id ? [id] : [])
 function ruleFields(client: RuleClient, rule: RuleDraft, effectiveFrom: string): Markup {
   const { state } = client
   const firstId = (key: 'categoryIds' | 'itemIds' | 'staffIds') => rule[key][0] ?? ''
-  const withEmptyOption = (label: string, rows: ReadonlyArray<{ id: string; name: string }>) => [
-    { id: '', name: label },
+  /** The current choice stays if it was switched off or deleted: a rule for one person would be saved for everyone. */
+  const choices = (emptyLabel: string, rows: ReadonlyArray<{ id: string; name: string }>, id: string, name = '—') => [
+    { id: '', name: emptyLabel },
+    ...(id && !findById(rows, id) ? [{ id, name }] : []),
     ...rows,
   ]
   const categories = state.categories.map(({ id, name }) => ({ id, name: name || id }))
   const items = state.items.filter((item) => !(item as { deleted?: boolean }).deleted)
   const [tier] = rule.tiers
+  const [categoryId, itemId, staffId] = [firstId('categoryIds'), firstId('itemIds'), firstId('staffIds')]
   const targets = [
-    field('categoryId', t('plugin.team.commission.category'), firstId('categoryIds'), 'select', {
-      options: withEmptyOption(t('plugin.team.commission.scope.all'), categories),
+    field('categoryId', t('plugin.team.commission.category'), categoryId, 'select', {
+      options: choices(t('plugin.team.commission.scope.all'), categories, categoryId),
     }),
-    field('itemId', t('plugin.team.commission.item'), firstId('itemIds'), 'select', {
-      options: withEmptyOption(t('plugin.team.commission.anyItem'), items),
+    field('itemId', t('plugin.team.commission.item'), itemId, 'select', {
+      options: choices(t('plugin.team.commission.anyItem'), items, itemId, findById(state.items, itemId)?.name),
     }),
-    field('staffId', t('plugin.team.commission.staff'), firstId('staffIds'), 'select', {
-      options: withEmptyOption(t('plugin.team.commission.everyone'), activeStaff(client)),
+    field('staffId', t('plugin.team.commission.staff'), staffId, 'select', {
+      options: choices(
+        t('plugin.team.commission.everyone'),
+        activeStaff(client),
+        staffId,
+        findById(state.staff, staffId)?.name,
+      ),
     }),
   ]
   const steps = [
