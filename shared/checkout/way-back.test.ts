@@ -64,7 +64,8 @@ function refundAsPlanned(state: State, quantity: number | null, way = AS_PAID, i
     ? [...sale.lines, ...(sale.valueLines ?? [])].map((line) => ({ lineId: line.id, quantity: line.quantity }))
     : [{ lineId: 1, quantity }]
   const plan = planRefund(state, sale, { lines, way, at: NOON, voided })
-  const data = { saleId: id, lines, payments: plan.payments, reason: 'Wrong', ...(voided && { void: true }) }
+  const named = plan.payments && { payments: plan.payments }
+  const data = { saleId: id, lines, ...named, reason: 'Wrong', ...(voided && { void: true }) }
   const after = run(state, command('sale.refund', data))
   const ways = (rows: typeof plan.rows) => rows.map((row) => [row.methodId, amountWithExtras(row)])
   expect(ways(after.sales.at(-1)?.payments ?? [])).toEqual(ways(plan.rows))
@@ -391,4 +392,10 @@ it('drawer and account balance are right after random sales, refunds, correction
     const last = [...(owed ? [settle(owed)] : []), command('account.close', { id: 'villa' })]
     expect(run(state, ...last).accounts?.find(({ id }) => id === 'villa')?.status).toBe('closed')
   }
+})
+
+it('a voided sale is refunded by its own payment methods, even if they were deleted since', () => {
+  const deleted = ['card', 'room'].map((id) => command('entity.delete', { id }, { entity: 'paymentMethods' }))
+  const sold = run(house(), sell({ card: 60_000, room: 40_000 }), ...deleted)
+  expect(refundAsPlanned(sold, null).ways).toEqual({ card: 61_200, room: 40_000 })
 })

@@ -16,7 +16,7 @@ import { rowAccount, saleAccountParts } from '../value/ledger.ts'
 import { findMovedDebts } from '../value/moved-debts.ts'
 import { findEngagement, isClosed } from '../value/orders.ts'
 import { amountPaidFor, amountToPayOut } from '../value/paid-charges.ts'
-import { PREPAID_METHOD_ID } from '../value/payments.ts'
+import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
 import { isQris } from './refund-payments.ts'
 import { type RefundPreview, refundMoney, refundPreview } from './refund-preview.ts'
@@ -54,7 +54,7 @@ function staysOnAccount({ batch, orderType, payments }: EffectiveSale): boolean 
 
 /** True for payments by QRIS or by a provider, whose money returns by another method. */
 export const needsOtherRefundMethod = (state: State, row: PaymentRow): boolean =>
-  isQris(state, row) || paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual'
+  isQris(state, row) || paymentProvider(findById(state.paymentMethods, row.methodId) ?? row) !== 'manual'
 
 type Goods = ReadonlyArray<Pick<ReturnedLine, 'lineId' | 'quantity'>>
 
@@ -192,13 +192,17 @@ interface RefundRequest {
  */
 export function planRefund(state: State, sale: EffectiveSale, { lines, way, at, voided = false }: RefundRequest) {
   const preview = refundPreview(state, { saleId: sale.id, lines, at })
-  const payments = refundInputs(state, sale, preview, way, at)
+  const inputs = refundInputs(state, sale, preview, way, at)
+  // A command can't name a method that was deleted since. Without payments, the engine returns them as paid.
+  const isDeleted = ({ methodId }: RefundPaymentInput) =>
+    !findById(state.paymentMethods, methodId) && !valueMethod(methodId)
+  const payments = inputs?.some(isDeleted) ? undefined : inputs
   const rows = refundMoney(state, sale, payments, preview, voided)
   return {
     preview,
     /** For goods and prepaid value, without surcharge, rounding and tips. */
     total: preview.total + (preview.valueTotal ?? 0),
-    /** The payments of the command. Undefined if nothing is due. */
+    /** The payments of the command. Undefined if nothing is due, or if the engine derives them from the sale. */
     payments,
     /** The payments with surcharge, rounding and tips. */
     rows,

@@ -40,7 +40,7 @@ export function refundMethods(
       (method.active !== false || usedIds.has(method.id)),
   )
   const ways = new Map(rows.map((row) => [row.methodId, methodName(state, row)]))
-  // Deposits and balances aren't methods to choose: they are refunded to where they came from.
+  // Deposits, balances and deleted methods can't be chosen: they are refunded to where they came from.
   const hasCredit = [...ways.keys()].some((id) => !findById(state.paymentMethods, id))
   // If one payment needs another method, all are refunded by one. Only credit still goes back to where it was.
   const asPaid = needsOtherMethod ? sale.payments.some(isCredit) : ways.size > 1 || hasCredit
