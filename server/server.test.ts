@@ -386,7 +386,7 @@ test('a new till first gets today’s sales, and the earlier ones with its next 
   expect([await morning('recent'), await morning('')]).toEqual([0, 2])
 })
 
-test('a sync downloads only the changes since the last one, or the whole state after several days', async () => {
+test('a sync downloads only the changes since the last one, or everything after a restart or several days', async () => {
   const { push, owner, till, grant, restart, clock, browser, key } = await openTill()
   const forms = { 'x-tobrena-forms': 'pieces changes' }
   const pull = async (last: { tag: string; state: State } | null, caller = owner) => {
@@ -416,7 +416,7 @@ test('a sync downloads only the changes since the last one, or the whole state a
   await push(coffeeSale({ grant }))
   restart()
   const third = await pull(second)
-  expect(third.state.sales).toHaveLength(8)
+  expect([third.whole, third.state.sales.length]).toEqual([true, 8])
 
   // The server forgets what it sent to devices that don't come back.
   clock.now += 4 * 86_400_000

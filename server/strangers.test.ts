@@ -12,11 +12,12 @@ import { networkOf } from './visitor.ts'
 
 /** Attacks on a shop that other devices can reach. */
 
-test('wrong passwords from one address don’t lock out other addresses, and are reported to the owner', async () => {
-  const { browser, owner, mia } = await openOffice()
+test('wrong passwords don’t lock out other addresses or a signed-in browser, and are reported to the owner', async () => {
+  const { browser, owner } = await openOffice()
   const signIn = (from: ReturnType<typeof browser>, password = PASSWORD) =>
     from('POST /api/session/account', { account: 'mia', password, deviceId: 'd' })
-  const [stranger, neighbour] = [browser('10.0.0.66'), browser('10.0.0.66')]
+  const [stranger, neighbour, mia] = [browser('10.0.0.66'), browser('10.0.0.66'), browser('10.0.0.66')]
+  await signIn(mia)
   // Sent together, before the first result is known.
   const guesses = await Promise.all(Array.from({ length: 5 }, () => signIn(stranger, 'a wrong guess')))
   expect(guesses.map(([status]) => status)).toEqual(Array(5).fill(403))

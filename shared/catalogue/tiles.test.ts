@@ -18,7 +18,7 @@ const cafe = (store: Partial<Store> = {}) =>
     items: [
       toast,
       item('bread', 0, { trackStock: true, stockByStore: { main: 0 } }),
-      item('gin', 90_000, { categoryId: 'bar' }),
+      item('gin', 90_000, { categoryId: 'bar', components: [{ itemId: 'bread', quantity: 1 }] }),
       item('cola', 20_000, {
         categoryId: 'bar',
         availability: { storeIds: ['north'], startTime: '08:00', endTime: '23:30' },
@@ -56,7 +56,7 @@ test.each([
   ).toBe(ok)
 })
 
-test('a tile shows one reason: a pause, else sold-out portions, else the sale hours', () => {
+test('a tile shows the first of these reasons: pause, sold-out portions, sale hours, used-up ingredient', () => {
   const noon = local('11T12:00')
   const late = run(cafe({ outOfHours: 'hide' }), portions('gin', 0, noon))
   expect(verdict(late, 'gin', noon)).toMatchObject({
@@ -68,7 +68,7 @@ test('a tile shows one reason: a pause, else sold-out portions, else the sale ho
   })
   const pause = command('availability.pause', { storeId: 'main', itemId: 'gin', until: 'plusHour' }, { at: noon })
   expect(verdict(run(late, pause), 'gin', noon)).toMatchObject({ reason: 'paused', until: local('11T13:00') })
-  expect(verdict(cafe(), 'gin', noon)).toMatchObject({
+  expect(verdict(cafe({ ingredientOut: 'block' }), 'gin', noon)).toMatchObject({
     reason: 'hours',
     outOfHours: true,
     hidden: false,

@@ -50,7 +50,6 @@ test('an archived receipt gets correct totals, and leaves its customer unchanged
     shiftId: null,
   })
   expect(state.customers).toEqual(before.customers)
-  expect(state.stockMovements).toEqual([])
 })
 
 test('a regional tax on an archived receipt is reported as regional tax', () => {
@@ -73,12 +72,12 @@ test('archived sales and refunds can be printed and exported, and count in repor
   expect(report(state, { from: '2025-11-01', to: '2025-11-30' })).toMatchObject({ refunds: 49_500, totalSales: 0 })
 })
 
-test('an archived line gets the category of its item if the item still exists', () => {
+test('an archived line gets the category of its item if that still exists, and leaves the stock unchanged', () => {
   const line = { ...noodles, discount: 0, taxes: [], variantId: 'hot' }
   const state = run(
     shop(),
     upsert('categories', { id: 'drinks', name: 'Drinks' }),
-    upsert('items', { id: 'tea', categoryId: 'drinks' }),
+    upsert('items', { id: 'tea', categoryId: 'drinks', trackStock: true }),
     archive({
       lines: [
         { ...line, itemId: 'tea' },
@@ -91,6 +90,7 @@ test('an archived line gets the category of its item if the item still exists', 
     { itemId: 'tea', categoryId: 'drinks', variantId: null },
     { itemId: 'gone', categoryId: null, soldByWeight: false },
   ])
+  expect(state.stockMovements).toEqual([])
 })
 
 test('reports group archived lines without an item by name', () => {

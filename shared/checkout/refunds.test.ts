@@ -180,14 +180,14 @@ describe('restocking refunded goods', () => {
     expect(stockOf(run(since({ main: { blue: 8 } }), give([line(1, 2)])), 'mug')).toEqual({ blue: 8 })
   })
 
-  it('returns a box as the pieces in it, at the cost of one piece', () => {
+  it('returns a box as the pieces in it, at the cost of one piece when it was sold', () => {
     const units = [{ id: 'box', name: 'Box', factor: 12, sellable: true, price: 10_000 }]
     const start = cafe({
       items: [tracked('mug', 24, { cost: 500, units })],
       settings: { ...shop().settings, costing: 'average' },
-      stockCosts: { mug: { main: { '': 500 } } },
     })
-    const after = run(start, sell([{ itemId: 'mug', quantity: 2, unitId: 'box' }]), give([line(1)]))
+    const correction = command('stock.cost.correct', { itemId: 'mug', unitCost: 900, reason: 'Invoice' })
+    const after = run(start, sell([{ itemId: 'mug', quantity: 2, unitId: 'box' }]), correction, give([line(1)]))
     expect(stockOf(after, 'mug')).toBe(12)
     expect(after.stockMovements.at(-1)).toMatchObject({ type: 'refund', quantity: 12, unitCost: 500 })
   })

@@ -38,9 +38,8 @@ test('a deposit can be taken and returned only once', () => {
   ])
   expect(heldDeposits(held, 'sari')).toBe(75_000)
   expect(refusal(() => run(held, take('d', 5_000)))).toContain('VALUE_RECEIPT_EXISTS')
-  expect(refusal(() => run(held, command('entity.delete', { entity: 'customers', id: 'sari' })))).not.toContain(
-    'passed',
-  )
+  const deletion = command('entity.delete', { id: 'sari' }, { entity: 'customers' })
+  expect(refusal(() => run(held, deletion))).toContain('DELETE_BLOCKED')
 
   const returned = run(held, giveBack({ payments: cash(75_000) }))
   expect(holds(returned, 'd')).toEqual([0])

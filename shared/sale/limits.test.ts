@@ -40,13 +40,7 @@ const limitsBeside = (state: State, ...basket: BasketLine[]) =>
 test.each<[string, State, BasketLine, BasketLine[], unknown[]]>([
   ['the stock of a dish in its set menu', cafe(), set('soup'), [{ itemId: 'beer', quantity: 2 }], ['stock', 'beer', 1]],
   ['the stock that a set menu left', cafe(), { itemId: 'beer', quantity: 1 }, [set('soup', 3)], ['stock', 'beer', 0]],
-  [
-    'the stock of a drink in a set menu whose other dish is out of hours',
-    cafe(),
-    set('rice'),
-    [{ itemId: 'beer', quantity: 1 }],
-    ['stock', 'beer', 2],
-  ],
+  ['the sale hours of a dish in its set menu', cafe(), set('rice'), [], ['hours', 'rice', 0]],
   [
     'the stock of an option’s ingredient',
     cafe(),
@@ -57,8 +51,9 @@ test.each<[string, State, BasketLine, BasketLine[], unknown[]]>([
   ['the portions left', cafe(portions(4)), { itemId: 'soup', quantity: 1 }, [set('soup')], ['portions', 'soup', 3]],
   ['a pause of its item', cafe(pause), { itemId: 'soup', quantity: 1 }, [], ['paused', 'soup', 0]],
 ])('a basket line is limited by %s', (_name, state, line, basket, expected) => {
-  const [first] = limitsBeside(state, ...basket).line(line)
-  expect([first?.reason, first?.item.id, first?.more]).toEqual(expected)
+  const limits = limitsBeside(state, ...basket).line(line)
+  const limit = limits.find(isLimitReached) ?? limits[0]
+  expect([limit?.reason, limit?.item.id, limit?.more]).toEqual(expected)
 })
 
 test('a set menu can be sold while each of its steps has a dish to choose', () => {

@@ -56,7 +56,7 @@ test('a stock count subtracts sales since the counting time of each line', () =>
   expect(() => applied('stock_op')).toThrow('countedAt')
 })
 
-test('new variants share the stock of their item until all of them are counted', () => {
+test('new variants share the stock of their item until all of them are counted, and keep its average cost', () => {
   const sized = run(stockedShop(), command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }))
   const sold = run(sized, sell(1, 1, 's'), sell(2, 1, 'm'))
   expect([stockLeft(sold, 's'), stockLeft(sold, 'm')]).toEqual([10, 10])
@@ -65,8 +65,9 @@ test('new variants share the stock of their item until all of them are counted',
   const half = run(sold, count(3, [4, 's']))
   expect([stockLeft(half, 's'), stockLeft(half, 'm')]).toEqual([10, 10])
   expect(sizesToCount(half, half.documents[0] as SimpleDocument)).toEqual(['shirt · M'])
-  const whole = run(half, sell(4, 1, 's'), count(5, [6, 'm']))
+  const whole = run({ ...half, stockCosts: { shirt: { main: { _: 700 } } } }, sell(4, 1, 's'), count(5, [6, 'm']))
   expect([stockLeft(whole, 's'), stockLeft(whole, 'm')]).toEqual([3, 6])
+  expect(whole.stockCosts).toMatchObject({ shirt: { main: { s: 700, m: 700 } } })
   expect(sizesToCount(whole, whole.documents[0] as SimpleDocument)).toEqual([])
 
   // The second shirt was sold after the count, which arrives late.

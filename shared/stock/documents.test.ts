@@ -76,11 +76,11 @@ test.each<[string, object, string]>([
 })
 
 test('a count of all variants sets the stock of their item to the sum, also if it was pooled', () => {
-  const lines = variants.map(({ id }, index) => ({ itemId: 'A', variantId: id, quantity: 3 - index }))
-  expect(stockAt(run(stockedShop({ variants }), appliedDocument('inventory_count', ...lines)), 'main')).toBe(5)
+  const lines = variants.map(({ id }, index) => ({ itemId: 'A', variantId: id, quantity: 4 - index }))
+  expect(stockAt(run(stockedShop({ variants }), appliedDocument('inventory_count', ...lines)), 'main')).toBe(7)
   expect(
     stockAt(run(stockedShop({ variants, stockByStore: {} }), appliedDocument('inventory_count', ...lines)), 'main'),
-  ).toBe(5)
+  ).toBe(7)
 })
 
 test('a reception changes the average cost only if the shop uses average costing', () => {

@@ -58,12 +58,13 @@ test('goods taken by staff are found on the stock card by the reason given', () 
   expect(['smell', 'broken'].map((reason) => stockCard(state, { reason }).total)).toEqual([1, 0])
 })
 
-test('a page of the stock card has 100 rows by default, and 500 at most', () => {
+test('a page of the stock card has 100 rows by default and 500 at most, but an export has all', () => {
   const page = (limit: number, offset = 0) => stockCard(start, { limit, offset })
   expect([page(0).limit, page(1000).limit, page(2, -3).offset]).toEqual([100, 500, 0])
   expect(page(2, 2).rows).toHaveLength(2)
-  const [, line] = runToEnd(stockCsvSteps(start, { limit: 1 }))
-  expect(line).toBe('\r\n"2024-04-30T17:00:00.000Z","reception","tea","","main","x","ana",10,"",0,"",5000,"","",""')
+  const lines = runToEnd(stockCsvSteps(start, { limit: 1 }))
+  expect(lines).toHaveLength(5)
+  expect(lines[1]).toBe('\r\n"2024-04-30T17:00:00.000Z","reception","tea","","main","x","ana",10,"",0,"",5000,"","",""')
 })
 
 const receive = (day: string, quantity: number, cost: number) =>

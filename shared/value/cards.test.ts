@@ -35,7 +35,7 @@ test('gift cards are found by code, but commands may contain only the code of ol
   expect(refusal(() => assertCardAdmissible(state, pay('OLDCARD1')))).toContain('passed')
   const redeem = command('sale.complete', { lines: [{ redeem: { code: CODE } }] })
   const batch = command('prepaid.batch', { codes: [GIFT, CODE] })
-  for (const record of [pay(CODE), redeem, batch]) {
+  for (const record of [pay(CODE), redeem, batch, sell([giftCardLine(50_000, CODE)], 50_000)]) {
     expect(refusal(() => assertCardAdmissible(state, record))).toContain('CARD_CODE_CLEAR')
   }
 })

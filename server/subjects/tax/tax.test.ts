@@ -90,7 +90,7 @@ test('a closed tax month keeps its figures, and late sales count in the next one
   expect(JSON.stringify(await till('GET /api/bootstrap'))).not.toContain('ancient')
 })
 
-test('the daily tax file of each store is written only if the owner turned it on', async () => {
+test('the daily tax file of each store is written once, and only if the owner turned it on', async () => {
   const { sell, shop, owner, clock } = await restaurant()
   const folder = mkdtempSync(join(tmpdir(), 'tax-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -101,9 +101,11 @@ test('the daily tax file of each store is written only if the owner turned it on
   const asked = command('plugins.configure', { id: 'l10n_id', config: { dailyExport: true } })
   await owner('POST /api/commands', { commands: [asked] })
   exportYesterday(shop(), folder)
+  await sell(SOLD, 'T1-2')
+  exportYesterday(shop(), folder)
   const [beach, main] = readdirSync(folder).sort()
   expect([beach, main]).toEqual(['pbjt-beach-2026-03-31.csv', 'pbjt-main-2026-03-31.csv'])
-  expect(readFileSync(join(folder, main ?? ''), 'utf8')).toContain('T1-1')
+  expect(readFileSync(join(folder, main ?? ''), 'utf8').match(/T1-./g)).toEqual(['T1-1'])
 })
 
 test('the report on missing receipt numbers is refused if there are too many', async () => {

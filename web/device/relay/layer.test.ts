@@ -95,7 +95,7 @@ test('a till that takes over the hub’s tickets keeps new ones that no other ti
   expect([next.tickets, next.kitchenOrders].map((rows) => rows.length)).toEqual([1, 1])
 })
 
-test('a refused sale isn’t queued again although the hub’s log still has it', () => {
+test('a refused sale that the hub’s log still has isn’t queued again, also after its money was returned', () => {
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   const sale = command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments }) as ClientCommand
   const entry = { lseq: 1, id: sale.id, from: 'bar', at: sale.at, cmd: sale, sig: '' }
@@ -103,7 +103,8 @@ test('a refused sale isn’t queued again although the hub’s log still has it'
     const till = { deviceId: 'bar', state: shop(), outbox: [], rejected } as unknown as Envelope
     return withEntries(till, [entry], applyCommand, () => false).outbox
   }
-  expect([queueWith([]), queueWith([{ id: sale.id, command: sale }])]).toEqual([[sale], []])
+  const refusal = { id: sale.id, command: sale }
+  expect([[], [refusal], [{ ...refusal, resolution: { how: 'returned' } }]].map(queueWith)).toEqual([[sale], [], []])
 })
 
 test('a paid ticket stays closed after a sync while its sale and the new shift are still queued', () => {
