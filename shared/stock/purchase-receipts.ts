@@ -23,6 +23,7 @@ import { applyStockChanges, pooledAt } from './ledger.ts'
 import { awaitsGoods, hasUnknownDeliveries, orderRemaining, parsePurchaseUnit } from './purchase-orders.ts'
 import type { StockChange } from './rows.ts'
 import { lineSerials, serialsIn } from './serials.ts'
+import { arrivalVariant } from './shipments.ts'
 import { baseQuantity } from './units.ts'
 
 /** Largest delivery of a line, as a factor of the ordered quantity. More is taken for a typing error. */
@@ -195,13 +196,16 @@ export function purchaseReceipt(
 
   const chargesTotal = sum(charges, (charge) => charge.amount)
   const valuedLines = addLandedCosts(state, receipt, chargesTotal)
-  const changes = valuedLines
-    .filter((line) => line.baseQuantity > 0)
-    .map(({ itemId, variantId = null, baseQuantity: delta, unitCost }): StockChange => {
-      const reason = movementReason(draft, 'receipt')
-      const goods = { itemId, variantId, storeId, delta, countedAt: draft.arrivedAt }
-      return { ...goods, type: 'purchase_receipt', reason, unitCost, valued: unitCost > 0 }
-    })
+  const changes = draft.lines.flatMap((line, index): StockChange[] => {
+    const { item } = line
+    const { baseQuantity: delta, unitCost = 0 } = valuedLines[index] as PurchaseReceiptLine
+    // Since it was ordered, an item may have got variants, or no longer track its stock.
+    if (delta <= 0 || (order && item.trackStock === false)) return []
+    const variantId = order ? arrivalVariant(line, storeId) : line.variantId
+    const goods = { itemId: item.id, variantId, storeId, delta, countedAt: draft.arrivedAt }
+    const reason = movementReason(draft, 'receipt')
+    return [{ ...goods, type: 'purchase_receipt', reason, unitCost, valued: unitCost > 0 }]
+  })
   applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
   for (const [index, { item, variantId, data, path }] of draft.lines.entries()) {
     const line = valuedLines[index] as PurchaseReceiptLine

@@ -94,6 +94,16 @@ test('a placed purchase order refuses changes of its lines, and deliveries above
     expect(refusalCode(...records), JSON.stringify(records.at(-1))).toBe(expected)
 })
 
+test('an order can be received after its goods got variants, or stopped tracking their stock', () => {
+  const edit = (id: string, fields: object) => command('entity.upsert', { id, ...fields }, { entity: 'items' })
+  const variants = [{ id: 'red', name: 'Red', price: 1000 }]
+  const changes = [edit('A', { variants }), edit('B', { trackStock: false })]
+  const lines = ['A', 'B'].map((itemId) => ({ itemId, quantity: 2 }))
+  const state = run(start, order({}, lines), ...changes, receive('r', lines))
+  expect(findDocument(state, 'po')).toMatchObject({ status: 'received' })
+  expect(state.stockMovements).toMatchObject([{ itemId: 'A', variantId: 'red', after: 2 }])
+})
+
 test('received cartons enter the stock as single pieces, at the cost of one piece', () => {
   const carton = { itemId: 'A', quantity: 2, cost: 120_000, unitFactor: 24, unitName: 'Carton' }
   const state = run(start, order({}, [carton]), receive('r', [{ itemId: 'A', quantity: 2 }]))
