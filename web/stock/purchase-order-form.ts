@@ -1,5 +1,8 @@
 import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Item } from '../../shared/schemas/items.ts'
 import { stockValue } from '../../shared/stock/average-cost.ts'
+import { slotVariant } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import type { Screen } from '../client/screen.ts'
@@ -29,6 +32,10 @@ export function createPurchaseOrderForm(
     const storeId = formText(form, 'storeId') || (writableStores(client)[0]?.id ?? client.page.activeStore)
     const [reference, note] = [formText(form, 'reference'), formText(form, 'note')]
     const orderLines = lines.readLines(form).map(toOrderLine)
+    // The lines of an order can't change, and its delivery must enter the stock of a variant.
+    for (const { itemId, variantId } of orderLines) {
+      slotVariant(findById(client.state.items, itemId) as Item, storeId, variantId)
+    }
     await client.command('document.save', {
       id: client.uid(),
       type: 'purchase_order',
