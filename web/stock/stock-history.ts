@@ -50,6 +50,8 @@ type HistoryClient = Pick<
 export function createStockHistory(client: HistoryClient, { fetchText, save }: HistoryDeps) {
   const filter = { ...EMPTY_FILTER }
   let offset = 0
+  /** The store whose pages are turned. */
+  let shownStore = ''
   let lastReport: Report | undefined
 
   const buildQuery = () => ({
@@ -204,8 +206,13 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
   }
 
   /** Two parts, so that turning a page doesn't redraw the filters with their thousands of items. */
-  const renderHistory = (view: HistoryView): LiveMarkup =>
-    live('div', { class: 'stock-history stack' }, filters(view), html`<div class="stack">${reportContent(view)}</div>`)
+  function renderHistory(view: HistoryView): LiveMarkup {
+    const { activeStore } = client.page
+    if (activeStore !== shownStore) offset = 0
+    shownStore = activeStore
+    const report = html`<div class="stack">${reportContent(view)}</div>`
+    return live('div', { class: 'stock-history stack' }, filters(view), report)
+  }
 
   // ---------- files ----------
 
