@@ -82,7 +82,9 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
 
   function ensureStoreSelected(): void {
     const stores = activeStores()
-    if (findById(stores, view.storeId)) return
+    const showsOrder = view.tab === 'orders' && view.orderId !== ''
+    // An order of a closed store can still be opened from the list of documents.
+    if (findById(showsOrder ? client.state.stores : stores, view.storeId)) return
     const { activeStore } = client.page
     selectStore((findById(stores, activeStore) ?? stores[0])?.id ?? activeStore)
   }
