@@ -51,13 +51,14 @@ test('stock rules propose a purchase order, and each received piece gets a print
   await goTo(page, 'Catalog')
   await page.getByRole('row', { name: 'Sambal matah' }).getByRole('checkbox').check()
   await tap('Print labels (1 item)')
+  await page.getByLabel('Format').selectOption('Thermal 58 mm (48 × 30 mm)')
   await tap('Generate their codes')
   await confirm(page, 'Assign 1 code')
   await confirm(page, 'Print labels')
   // iPads then draw them once more, for the chosen printer.
   await page.evaluate(() => dispatchEvent(new Event('afterprint')))
   const codes = await page
-    .locator('#print-labels .lbl-barcode')
+    .locator('#print-labels[data-preset=thermal58] .lbl-barcode')
     .evaluateAll((bars) => bars.map((bar) => bar.getAttribute('data-barcode')))
   expect(codes).toEqual(Array(29).fill('2000000000015'))
 })

@@ -135,6 +135,13 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     if (roll) roll.hidden = !hasPreCutSwitch(settings.preset)
   }
 
+  /** The sheet opens again with these settings and numbers, once its goods have codes. */
+  function keepTyped(form: HTMLFormElement | null): void {
+    if (form) saveSettings(readSettings(form))
+    const copies = typedQuantities()
+    lastEntries = lines.map(({ entry }, index) => ({ ...entry, quantity: copies[index] ?? 0 }))
+  }
+
   async function submit(form: HTMLFormElement): Promise<void> {
     const settings = readSettings(form)
     saveSettings(settings)
@@ -239,8 +246,12 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
   const actions: ActionTable = {
     'labels-print': printSelected,
     'labels-cancel': cancelSelection,
-    'labels-generate': ({ dataset }) =>
-      dataset.items ? openBarcodeSheet(JSON.parse(dataset.items), { reopen: true }) : openBarcodeSheet(selectedIds()),
+    'labels-generate': (button) => {
+      const { items } = button.dataset
+      if (!items) return openBarcodeSheet(selectedIds())
+      keepTyped(button.closest('form'))
+      openBarcodeSheet(JSON.parse(items), { reopen: true })
+    },
     'labels-document': openReceived('documents'),
     'labels-staff-document': openReceived('staffDocuments'),
   }
