@@ -78,6 +78,12 @@ test('a delivery by size completes a purchase order that names no sizes', () => 
   expect([stockIn(state, 'shirt'), orderOf(state).status]).toEqual([6, 'received'])
 })
 
+test('an ordered delivery can be approved after an item stopped tracking its stock', () => {
+  const edit = { ...staffCommand('owner', 'entity.upsert', { id: 'beer', trackStock: false }), entity: 'items' }
+  const state = run(stockRoom(), order(), announces(), edit, receives(beer(24)), approveDocument('in', 9))
+  expect([stockIn(state, 'beer'), orderOf(state).status]).toEqual([12, 'received'])
+})
+
 test('a rejected delivery is expected again, with its task', () => {
   const no = approveDocument('in', 9, { decision: 'reject', note: 'Count again' })
   const state = run(stockRoom(), order(), announces(), receives(beer(12)), no)

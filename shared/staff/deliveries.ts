@@ -93,7 +93,8 @@ export function submitDelivery(state: State, command: Command<DeliveryReport>): 
   const supplierId = optionalSupplierId(state, data.supplierId) ?? expected?.supplierId ?? null
   const photos = parseProofPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
   const anomalies = parseDeliveryProblems(state, data.anomalies)
-  const lines = parseLines(state, command, { allowZero: true, allowEmpty: true })
+  const untracked = expected?.lines.map(({ itemId }) => itemId)
+  const lines = parseLines(state, command, { allowZero: true, allowEmpty: true, ...(untracked && { untracked }) })
   if (!lines.length && !anomalies.length) fail('EMPTY_DELIVERY', 'Count an item or report a delivery problem')
   const id = newId(state.staffDocuments, command)
   const task = optionalTask(state, data.taskId, storeId, requireAuthor(state, command))
