@@ -127,6 +127,21 @@ export function createDocumentLines(
     signed: dataset.signed !== undefined,
   })
 
+  function usualCost(itemId: string | undefined, variantId: string | null | undefined): number {
+    const item = findById(client.state.items, itemId)
+    return findById(item?.variants, variantId)?.cost ?? item?.cost ?? 0
+  }
+
+  /** Shows the cost of the chosen variant, unless another one was typed. */
+  function changeVariant(select: HTMLInputElement): void {
+    const line = select.closest<HTMLElement>(LINE_SELECTOR)
+    const cost = line && lineInput(line, 'cost')
+    const ids = [...(select as unknown as HTMLSelectElement).options].map(({ value }) => value)
+    if (!cost || !ids.some((id) => usualCost(line.dataset.item, id) === Number(cost.value))) return
+    cost.value = String(usualCost(line.dataset.item, select.value))
+    cost.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+
   function findOrAddLine(
     list: HTMLElement,
     itemId: string,
@@ -137,8 +152,7 @@ export function createDocumentLines(
       (line) => line.dataset.item === itemId && (lineInput(line, 'variant')?.value ?? '') === (variantId ?? ''),
     )
     if (existing) return { line: existing, added: false }
-    const item = findById(client.state.items, itemId)
-    const cost = findById(item?.variants, variantId)?.cost ?? item?.cost ?? 0
+    const cost = usualCost(itemId, variantId)
     const quantity = isScanned || list.dataset.atOnce === undefined ? 1 : undefined
     list.insertAdjacentHTML('beforeend', documentLine({ itemId, variantId, quantity, cost }, listOptions(list)).text)
     const line = list.lastElementChild as HTMLElement
@@ -255,6 +269,7 @@ export function createDocumentLines(
       { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: showResults },
       { in: 'anywhere', on: `${LINE_SELECTOR} [data-line-quantity]`, run: saveTypedTime },
     ],
+    change: [{ in: 'anywhere', on: `${LINE_SELECTOR} [data-line-variant]`, run: changeVariant }],
     enter: [
       { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: pickOnEnter },
       { in: 'anywhere', on: `${IN_DOCUMENT} input:not(${LINE_SEARCH_FIELD})`, run: focusNextField },

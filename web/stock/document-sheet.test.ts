@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentStatuses, documentTypes } from '../../shared/stock/document-rows.ts'
+import { item } from '../../shared/testing/shop.ts'
 import { stockRoom } from '../../shared/testing/stock-room.ts'
 import type { SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
@@ -76,4 +77,24 @@ test('the quantities of a stock operation are typed on a keyboard with a minus, 
   lines.setSigned(page.querySelector('.document-lines') as HTMLElement, true)
   lines.pickDocumentLine('coffee')
   expect(keyboards()).toEqual(['text', 'text'])
+})
+
+test('a line of a document gets the cost of the chosen variant, unless another cost was typed', () => {
+  const page = pageWith(html`<div id="modal-root"></div>`)
+  stubGlobalPage(page)
+  const sizes = [20_000, 45_000].map((cost) => ({ id: `v${cost}`, name: 'Size', price: 90_000, cost }))
+  const state = stockRoom({ items: [item('oil', 90_000, { cost: 20_000, trackStock: true, variants: sizes })] })
+  const lines = createDocumentLines({ state, now: String, toast: () => undefined }, { document: page })
+  const root = page.getElementById('modal-root') as HTMLElement
+  root.innerHTML = lines.lineList([], { costs: true }).text
+  lines.pickDocumentLine('oil')
+  const [size, cost] = ['variant', 'cost'].map((name) => page.querySelector(`[data-line-${name}]`) as HTMLInputElement)
+  const choose = (id: string) => {
+    if (size) size.value = id
+    lines.change[0]?.run(size as HTMLInputElement)
+    return cost?.value
+  }
+  expect(choose('v45000')).toBe('45000')
+  if (cost) cost.value = '41000'
+  expect(choose('v20000')).toBe('41000')
 })
