@@ -102,7 +102,8 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     if (!uncoded.length) return ''
     const ids = [...new Set(uncoded.map(({ label }) => label.itemId))]
     const attrs = { 'data-items': JSON.stringify(ids) }
-    const actions = textButton(t('labels.generateFor'), 'labels-generate', { small: true, attrs })
+    const actions =
+      client.can('stock.write') && textButton(t('labels.generateFor'), 'labels-generate', { small: true, attrs })
     return notice(t('labels.missing', { count: uncoded.length }), 'warn', { actions })
   }
 
