@@ -53,6 +53,12 @@ test('a shop without order types shows no control for them, and sells without on
   expect([ui.control(), ui.payload(), ui.optionsFields()]).toEqual([false, {}, null])
 })
 
+test('a sale has no order type if the shop’s way of working leaves them out', () => {
+  const { ui, client } = till()
+  Object.assign(client, { hidden: (_: string, id: string) => id === 'orderTypes' })
+  expect([ui.control(), ui.payload()]).toEqual([false, {}])
+})
+
 test.each([
   ['the default of the till', {}, 'takeaway', 'takeaway'],
   ['its table on the floor plan', { pendingTicketName: 'Table 4', diningOption: 'dine_in' }, 'dine_in', 'dine_in'],

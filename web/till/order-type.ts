@@ -21,7 +21,7 @@ import type { TillPreferences } from './preferences.ts'
 
 const typeName = (type: OrderType): string => orderTypeLabel(type, t)
 
-type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'render' | 'showModal' | 'closeModal'>
+type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'hidden' | 'render' | 'showModal' | 'closeModal'>
 
 interface OrderTypeDeps {
   basket: Pick<Basket, 'salePayload' | 'priceSale'>
@@ -34,10 +34,13 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   // ---------- which one it is ----------
 
-  /** Empty if the shop has none. Includes a ticket's own type even if it was switched off, so that its prices stay. */
+  /**
+   * Empty if the shop has none, or works without them. Includes a ticket's own type even if it was switched off, so that
+   * its prices stay.
+   */
   function types(): OrderType[] {
     const allTypes = page.basketCatalog?.orderTypes ?? client.state.orderTypes
-    const offered = offeredOrderTypes(allTypes, page.activeStore)
+    const offered = client.hidden('settings', 'orderTypes') ? [] : offeredOrderTypes(allTypes, page.activeStore)
     const ticketType = findById(allTypes, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
     return ticketType && !offered.includes(ticketType) ? [...offered, ticketType] : offered
   }
