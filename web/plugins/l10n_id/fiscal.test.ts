@@ -5,6 +5,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
 import { createFiscalUI } from './fiscal.ts'
+import { closingPanel } from './month.ts'
 import { outageHours } from './notices.ts'
 
 const HOUR = 3_600_000
@@ -88,6 +89,12 @@ test('the tax page keeps its figures without a connection, and reloads them with
   network(true)
   await shown()
   expect(asked.length).toBeGreaterThan(before)
+})
+
+test('a month can’t be closed if the shop began with a later one', () => {
+  const periods = [{ month: '2026-02', closedAt: NOON, documents: 1 }]
+  const panelOf = (month: string) => String(closingPanel(month, { closed: false, running: false, periods }, String))
+  expect(['2026-01', '2026-03'].map((month) => panelOf(month).includes('fiscal-close'))).toEqual([false, true])
 })
 
 test.each([

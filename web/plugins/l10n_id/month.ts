@@ -149,9 +149,12 @@ export function closingPanel(
       }),
     }),
   )
+  // Months are closed in order, so one before the first closed month stays open.
+  const isPassedOver = periods.some((period) => period.month > month)
   const closeButton =
     !closed &&
     !running &&
+    !isPassedOver &&
     html`${primary(taxText('closeMonth'), 'fiscal-close', '', { icon: 'lock' })}<p class="muted">${taxText('close.help', { month: monthName(month) })}</p>`
   return taxPanel(
     'closing',
