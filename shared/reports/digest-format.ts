@@ -6,7 +6,8 @@ import type { digestTexts } from './digest-texts.ts'
 
 /** Formats texts, amounts and times of the daily summary, alike in mails, on screen and in messages. */
 
-type DigestKey = keyof typeof digestTexts | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
+type DigestKey =
+  keyof typeof digestTexts | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS] | 'common.otherStaff'
 
 type Params = Readonly<Record<string, string | number>>
 export type DigestTranslate = (language: Language, key: DigestKey, params?: Params) => string

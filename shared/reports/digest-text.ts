@@ -49,7 +49,9 @@ function createWriter(fmt: DigestFormatter) {
     return ['', bold(title), ...lines.map((line) => `- ${line}`)]
   }
 
-  const personName = ({ name, ownerKey, id }: Person) => name || (ownerKey ? tr('reports.ownerKey') : id) || '—'
+  /** People who were deleted since have no name any more, and nobody knows them by their id. */
+  const personName = ({ name, ownerKey, id }: Person) =>
+    name || (id ? tr(ownerKey ? 'reports.ownerKey' : 'common.otherStaff') : '—')
   /** Names who did it, who approved it and, if that is another person, whose shift it was. */
   function peopleText({ staff: keeper, by, agreed }: ShiftPeople): string {
     const doer = personName(by ?? keeper)

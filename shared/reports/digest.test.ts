@@ -1,4 +1,5 @@
 import { describe, expect, it, test } from 'vitest'
+import { common } from '../core/common-texts.ts'
 import type { Text } from '../core/texts.ts'
 import type { PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
@@ -18,7 +19,7 @@ const agoDays = (days: number, more = 0) => new Date(END - days * 86_400_000 + m
 
 /** The English texts, filled in as the dictionaries do. */
 const translate: DigestTranslate = (_language, key, params = {}) => {
-  const text: Text = (digestTexts as Record<string, { en: Text }>)[key]?.en ?? key
+  const text: Text = ({ ...common, ...digestTexts } as Record<string, { en: Text }>)[key]?.en ?? key
   const form = typeof text === 'string' ? text : (params.count === 1 && text.one) || text.other
   return form.replace(/\{(\w+)\}/g, (_all, name) => String(params[name] ?? ''))
 }
@@ -369,6 +370,11 @@ it('the daily summary lists cash outs without a note or a photo', () => {
     ['bare', false, true],
   ])
   expect(rows[0]).toMatchObject({ reasonKey: 'cash_out.ice' })
+})
+
+it('the daily summary doesn’t print the id of an employee who was deleted', () => {
+  const shifts = [openShift('s', { staffId: 'gone', openedAt: agoDays(1) })]
+  expect(textOf(shop({ shifts }))).toContain('- Somebody else, open since')
 })
 
 it('long lists in the daily summary are cut, and end with the number of rows left out', () => {
