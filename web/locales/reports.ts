@@ -302,6 +302,7 @@ export const reports = {
   'reports.noOrderType': { en: 'No type', id: 'Tanpa jenis', fr: 'Sans type' },
   'reports.noService': { en: 'Outside services', id: 'Di luar waktu layanan', fr: 'Hors service' },
   'reports.uncategorized': { en: 'No category', id: 'Tanpa kategori', fr: 'Sans catégorie' },
+  'reports.deletedCategory': { en: 'Deleted category', id: 'Kategori terhapus', fr: 'Catégorie supprimée' },
   'reports.unknownTaker': { en: 'Unknown', id: 'Tidak dikenal', fr: 'Inconnu' },
   'reports.kind.ticket': { en: 'On the receipt', id: 'Pada struk', fr: 'Sur le reçu' },
   'reports.kind.line': { en: 'On an item', id: 'Pada produk', fr: 'Sur un article' },

@@ -53,10 +53,10 @@ test.each([
   expect(column?.value(row)).toBe(label)
 })
 
-function openPage(storeAllowed = (_id: string) => true) {
+function openPage(storeAllowed = (_id: string) => true, shown = state) {
   const page = { ...createPageMemory(), view: 'reports' as const, activeStore: 'main' }
   const client = {
-    state,
+    state: shown,
     page,
     envelope: { demo: true },
     money: String,
@@ -128,4 +128,10 @@ test('the business day goes on after midnight until the hour at which the storeâ
   const client = { state: { ...state, stores }, now: () => '2026-03-04T16:30:00.000Z' }
   expect(currentBusinessDay(client, 'main')).toBe('2026-03-04')
   expect(chosenPeriod('7', currentBusinessDay(client, 'main'))).toEqual({ from: '2026-02-26', to: '2026-03-04' })
+})
+
+test('the report by category never shows the id of a deleted category', () => {
+  const { page, draw } = openPage(undefined, { ...state, categories: [] })
+  page.tab = 'categories'
+  expect(draw()).toContain(t('reports.deletedCategory'))
 })

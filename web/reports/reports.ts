@@ -140,7 +140,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
         const shift = findById(client.state.shifts, id)
         return shift ? `${staffName(client.state, shift.staffId)} · ${formatDate(shift.openedAt)}` : '—'
       },
-      category: ({ categoryId, name }) => name || categoryId || t('reports.uncategorized'),
+      category: ({ categoryId, name }) => name || t(categoryId ? 'reports.deletedCategory' : 'reports.uncategorized'),
       orderType: (row) => orderTypeLabel(row, t, t('reports.noOrderType')),
       reason: (id, text) => deps.reasonLabel(id, text ?? ''),
     }
