@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { wholePercentOf } from '../core/money.ts'
 import { editRow, inListOrder, rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, findById } from '../core/validate.ts'
-import { effectivePayments, isCredit } from '../receipts/records.ts'
+import { customerOverride, effectivePayments, isCredit } from '../receipts/records.ts'
 import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
 import type { Customer } from '../schemas/people.ts'
@@ -29,7 +29,7 @@ export function customerLock(state: State, sale: SaleRow | undefined): string | 
   return sale.valueLines?.length ? 'sold prepaid value to its customer' : null
 }
 
-type SaleOfCustomer = { id: string; customerId?: string | null; loyaltyEarned?: number }
+type SaleOfCustomer = { id: string; customerId?: string | null; customerName?: string | null; loyaltyEarned?: number }
 
 /**
  * The current customer of a sale, the points that it gave them, and all changes. The change that arrived last counts.
@@ -42,6 +42,12 @@ export function saleCustomerOf(state: Pick<State, 'saleCustomers'>, sale: SaleOf
     points: lastChange ? lastChange.points.earned : (sale?.loyaltyEarned ?? 0),
     history: history.map(({ from, to, at, by }) => ({ from, to, at, by })),
   }
+}
+
+/** The name of a receipt's customer, as the receipt has it if they were deleted since. Empty without a customer. */
+export function receiptCustomerName(state: State, receipt: SaleOfCustomer): string {
+  const { customerId, customerName } = customerOverride(state, receipt) ?? receipt
+  return customerId ? rowById(state.customers, customerId)?.name || customerName || customerId : ''
 }
 
 /** Returns a function that finds the current customer of a sale, for use on long lists. */

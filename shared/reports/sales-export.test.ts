@@ -1,8 +1,15 @@
 import { describe, expect, it, test } from 'vitest'
+import { runToEnd } from '../core/incremental-sum.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import { findSales } from '../sale/find-sales.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
-import { SALES_EXPORT_HEADER, salesExportRows, salesInRange, salesLineExportRows } from './sales-export.ts'
+import {
+  SALES_EXPORT_HEADER,
+  salesExportRows,
+  salesInRange,
+  salesLineExportRows,
+  shopExportSteps,
+} from './sales-export.ts'
 
 const pay = (amount: number) => [{ methodId: 'cash', amount }]
 const sale = (id: string, overrides: object = {}) =>
@@ -53,6 +60,12 @@ describe('the sales export by receipt', () => {
     expect([cellsOf(rows, 0).account, cellsOf(rows, 1).account]).toEqual(['', 'Villa 3'])
     const found = findSales(state, { storeId: 'main', role: 'owner', actorId: 'owner', text: 'villa' })
     expect(found.map(({ id }) => id)).toEqual(['two'])
+  })
+
+  it('names a customer who was deleted since', () => {
+    const sold = run(shop({ customers: [{ id: 'rina', name: 'Bu Rina' }] }), sale('one', { customerId: 'rina' }))
+    const rows = runToEnd(shopExportSteps({ ...sold, customers: [] }, {}))
+    expect(cellsOf(rows, 0).Customer).toBe('Bu Rina')
   })
 
   it('has the amount and staff of a tip, and empty cells for sales without one', () => {

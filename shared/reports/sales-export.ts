@@ -73,7 +73,7 @@ export const SALES_LINES_EXPORT_HEADER = [
   'Menu step',
 ] as const
 
-type NameLookup = (id: string | null | undefined) => string
+type NameLookup = (id: string | null | undefined, storedName?: string | null) => string
 const idAsName: NameLookup = (id) => id ?? ''
 
 /** Older receipts have their time in other fields. */
@@ -167,7 +167,7 @@ function baseCells(
     receipt.type === 'REFUND' ? receipt.originalSaleId : '',
     receiptTime(receipt) ?? '',
     store(receipt.storeId),
-    customer(receipt.customerId),
+    customer(receipt.customerId, receipt.customerName),
     signedAmount(sign, receipt.subtotal),
     receipt.discount ?? 0,
     signedAmount(sign, receipt.tax),
@@ -280,8 +280,11 @@ export const salesExportRows = (sales: readonly ReceiptRow[], options: SalesExpo
 
 /** Rows of the receipts CSV for a range, with the shop's payment corrections and its names for stores and customers. */
 export function shopExportSteps(state: State, range: ReceiptRange): Generator<void, CellRow[]> {
-  const createNameLookup = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
-    rowById(rows, id)?.name ?? id ?? ''
+  /** Receipts also have the name of a customer who was deleted since. */
+  const createNameLookup =
+    (rows: ReadonlyArray<{ id: string; name: string }>): NameLookup =>
+    (id, storedName) =>
+      rowById(rows, id)?.name ?? storedName ?? id ?? ''
   const nameLookups = { store: createNameLookup(state.stores), customer: createNameLookup(state.customers) }
   const { sales, paymentCorrections: corrections = [] } = state
   return exportSteps(eachSaleInRange(sales, range), { allSales: sales, corrections, state, ...nameLookups })

@@ -1,6 +1,6 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { customerLock, saleCustomerOf } from '../../shared/customers/sale-customer.ts'
+import { customerLock, receiptCustomerName, saleCustomerOf } from '../../shared/customers/sale-customer.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { type EffectiveProof, paymentProofsOf, provenPayments } from '../../shared/payments/proof-history.ts'
 import { PROOF_LABEL_MAX, storeProofTags } from '../../shared/payments/proofs.ts'
@@ -80,11 +80,10 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   }
 
   function customerRow(sale: ProvenReceipt, canEdit: boolean): Markup {
-    const { customerId } = saleCustomerOf(client.state, sale)
     const attrs = { 'data-sale': sale.id }
     return html`<div class="proof-row wrap">${listRow({
       title: t('proof.customer'),
-      subtitle: findById(client.state.customers, customerId)?.name ?? (customerId || t('proof.walkIn')),
+      subtitle: receiptCustomerName(client.state, sale) || t('proof.walkIn'),
       trailing: pendingTag(isQueued('sale.setCustomer', sale.id)),
     })}${canEdit && ghost(t('proof.changeCustomer'), 'proof-customer', { attrs, small: true })}</div>`
   }

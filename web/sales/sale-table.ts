@@ -1,6 +1,5 @@
 import { groupBy } from '../../shared/core/groups.ts'
-import { rowById } from '../../shared/core/row-index.ts'
-import { saleCustomerOf } from '../../shared/customers/sale-customer.ts'
+import { receiptCustomerName } from '../../shared/customers/sale-customer.ts'
 import { receiptName } from '../../shared/documents/source.ts'
 import {
   dayNumber,
@@ -72,11 +71,6 @@ export function createSaleTable(client: SaleTableClient) {
     return total > 0 && tag(t('sales.refunded'), 'orange')
   }
 
-  function customerName(sale: ReceiptRow): string {
-    const { customerId } = saleCustomerOf(client.state, sale)
-    return rowById(client.state.customers, customerId)?.name ?? customerId ?? ''
-  }
-
   function numberCell(sale: ReceiptRow): Markup {
     const kind = paymentKind(client.state.paymentMethods, sale, effectivePayments(client.state, sale))
     return html`<span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptName(client.state, sale)}</span>${statusTag(sale)}</span>`
@@ -87,7 +81,8 @@ export function createSaleTable(client: SaleTableClient) {
     { label: t('common.date'), cell: (sale) => formatDate(saleTime(sale), isByDay ? TIME_FORMAT : undefined) },
     {
       label: t('common.customer'),
-      cell: (sale) => customerName(sale) || html`<span class="walk-in">${t('common.walkIn')}</span>`,
+      cell: (sale) =>
+        receiptCustomerName(client.state, sale) || html`<span class="walk-in">${t('common.walkIn')}</span>`,
     },
     {
       label: t('sales.payment'),
@@ -123,7 +118,7 @@ export function createSaleTable(client: SaleTableClient) {
   function cachedRow(sale: ReceiptRow, columns: readonly ListColumn<ReceiptRow>[], sharedKey: string): Markup {
     const { state } = client
     const payments = effectivePayments(state, sale)
-    const customer = customerName(sale)
+    const customer = receiptCustomerName(state, sale)
     const { total, voided } = refunds().get(sale.id) ?? NO_REFUNDS
     const findAccountName = createAccountNameLookup(state)
     const accounts = payments.map((payment) => findAccountName(sale, payment)).join()
