@@ -161,7 +161,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
         title: buyerName(row),
         subtitle: html`${t('plugin.trade.notaCount', { count: row.notas })}${owes}`,
         trailing: money(row.amount),
-        ...(row.id && { action: 'customer-detail', id: row.id }),
+        ...(row.id && findById(client.state.customers, row.id) && { action: 'customer-detail', id: row.id }),
       })
     })
     const allButton = textButton(t('plugin.trade.allBuyers'), 'trade-report', { id: 'buyers', small: true })
