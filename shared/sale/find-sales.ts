@@ -54,7 +54,7 @@ function searchTextReader(state: State): (sale: ReceiptRow) => string {
   }
   return (sale: ReceiptRow & { number?: string; receiptNumber?: string }) => {
     const customerId = customerOf(sale)
-    const customer = customerId ? (customers.get(customerId) ?? customerId) : '—'
+    const customer = customerId ? (customers.get(customerId) ?? sale.customerName ?? customerId) : '—'
     const number = `${sale.number ?? ''} ${sale.receiptNumber ?? ''}`
     return `${number} ${sale.id} ${customer} ${accountText(sale)} ${proofText(sale)}`.toLowerCase()
   }

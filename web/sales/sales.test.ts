@@ -107,9 +107,11 @@ describe('the sales list', () => {
     expect(text(ui.pages.sales())).toMatch(/Walk-in customer ?QRIS/)
   })
 
-  test('a customer who was deleted keeps the name that the receipt has', () => {
-    const sold = sale('1', '2026-03-01T15:30:00.000Z', 10_000, { customerId: 'rina', customerName: 'Bu Rina' })
-    expect(text(pages({ sales: [sold] }).ui.pages.sales())).toContain('Bu Rina')
+  test('a customer who was deleted keeps the name that the receipt has, also for the search', () => {
+    const sold = sale('1', '2026-03-01T15:30:00.000Z', 10_000, { customerId: 'gone', customerName: 'Bu Rina' })
+    const { ui, page } = pages({ sales: [sold] })
+    page.search = 'rina'
+    expect(text(ui.pages.sales())).toContain('Bu Rina')
   })
 
   test.each([
