@@ -172,6 +172,8 @@ test('the lower of two portion counts limits a variant, and selling more is logg
     empty: false,
   })
   expect(stockoutSummary(sold, 'main', '2024-03-11').empty).toBe(true)
+  // Dishes that were deleted since have only an id.
+  expect(stockoutSummary({ ...sold, items: [] }, 'main', '2024-03-10').empty).toBe(true)
 })
 
 test('an item with a portion count of 0 is reported as sold out since that count', () => {

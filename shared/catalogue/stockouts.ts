@@ -31,7 +31,9 @@ function soldOutAt(row: AvailabilityRow, { initial, setAt }: PortionCount, sales
  */
 export function stockoutSummary(state: State, storeId: string, day: string) {
   const isInDay = withinBusinessDay(state, storeId, day)
-  const rows = (state.availability ?? []).filter((row) => row.storeId === storeId)
+  /** Goods that were deleted since have no name any more, and nobody can offer them again. */
+  const isKnown = (itemId: unknown) => rowById(state.items, itemId as string) !== undefined
+  const rows = (state.availability ?? []).filter((row) => row.storeId === storeId && isKnown(row.itemId))
   const paused = rows.flatMap(({ itemId, variantId, pausedAt, pausedUntil }) =>
     pausedAt && pausedUntil && isInDay(pausedAt)
       ? { ...describeGoods(state, itemId, variantId), at: pausedAt, until: pausedUntil }
@@ -56,7 +58,9 @@ export function stockoutSummary(state: State, storeId: string, day: string) {
 
   const audit = rowsBetween(state.audit, 'at', ...searchRange)
   const auditRowsOf = (type: string) =>
-    audit.filter((row) => row.type === type && row.data?.storeId === storeId && isInDay(row.at))
+    audit.filter(
+      (row) => row.type === type && row.data?.storeId === storeId && isInDay(row.at) && isKnown(row.data.itemId),
+    )
   const describeAuditRow = ({ data = {}, at }: AuditRow) => ({
     ...describeGoods(state, data.itemId as string, data.variantId as string | null),
     at,
