@@ -19,7 +19,7 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
   function receiptContent(receipt: PurchaseReceipt): Markup {
     const { state, money } = client
     const { lines, charges = [] } = receipt
-    const supplier = findById(state.suppliers, receipt.supplierId)?.name ?? receipt.supplierId
+    const supplier = findById(state.suppliers, receipt.supplierId)?.name
     const receivedOn = formatDate(receipt.receivedAt ?? receipt.createdAt, LONG_DATE)
     const columns: Column<PurchaseReceiptLine>[] = [
       { label: t('common.item'), type: 'text', value: (line) => lineName(state, line) },
