@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { csv } from '../../shared/core/csv.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../client/client.ts'
+import { createPageMemory } from '../client/page-memory.ts'
 import { mergedById } from './review-history.ts'
-import { reviewCsvRows } from './review-page.ts'
+import { createPaymentReview, reviewCsvRows } from './review-page.ts'
 
 test('the export of payments writes a typed formula as text', () => {
   const row = {
@@ -26,4 +29,20 @@ test('mergedById keeps the last of several rows with the same id', () => {
     { id: 'a', total: 2 },
   ]
   expect(mergedById([read, other, held])).toEqual([held, other])
+})
+
+test('the payments page ignores a chosen tag that only another shop has', async () => {
+  const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 5 }]
+  const sales = [{ id: 'a', type: 'SALE', number: 'B-1', storeId: 'beach', payments }]
+  const stores = [{ id: 'main', proofTags: ['bank'] }, { id: 'beach' }]
+  const page = { ...createPageMemory(), activeStore: 'main' }
+  const state = shop({ sales, stores } as never)
+  const client = { state, page, money: String, render() {} } as unknown as Client
+  const older = { partial: () => false, windowFrom: () => '' } as never
+  const { pages, change } = createPaymentReview(client, { document: {} as Document, older })
+  change[0]?.run({ dataset: { payrev: 'tag' }, value: 'bank' } as never)
+  // The field sets its filter after its event.
+  await new Promise((resolve) => setTimeout(resolve))
+  page.activeStore = 'beach'
+  expect(pages['payment-review']().text).toContain('B-1')
 })

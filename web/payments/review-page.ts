@@ -1,5 +1,6 @@
 import { csv } from '../../shared/core/csv.ts'
 import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { storeProofTags } from '../../shared/payments/proofs.ts'
 import {
   filterPaymentRows,
@@ -78,7 +79,22 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     return cache.rows
   }
 
-  const shownRows = (all: readonly ReviewRow[]) => filterPaymentRows(all, { ...filter, query: page.search })
+  /**
+   * The methods and tags on offer, and the chosen ones. A choice that is no longer offered, such as a tag of another
+   * shop, counts as none: its field shows "All".
+   */
+  function filterChoices(all: readonly ReviewRow[]) {
+    const used = new Set(all.map(({ methodId }) => methodId))
+    const methods = client.state.paymentMethods.filter(({ id, active }) => active !== false || used.has(id))
+    const tags = new Set([...storeProofTags(client.state, page.activeStore), ...all.flatMap((row) => row.tags)])
+    const methodId = findById(methods, filter.methodId)?.id ?? ''
+    return { methods, tags, methodId, tag: tags.has(filter.tag) ? filter.tag : '' }
+  }
+
+  function shownRows(all: readonly ReviewRow[]): ReviewRow[] {
+    const { methodId, tag } = filterChoices(all)
+    return filterPaymentRows(all, { ...filter, methodId, tag, query: page.search })
+  }
 
   function toggleButton(
     name: 'missing' | 'missingTransfers',
@@ -90,19 +106,16 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   }
 
   function filterFields(all: readonly ReviewRow[]): Markup {
-    const { paymentMethods } = client.state
-    const used = new Set(all.map(({ methodId }) => methodId))
-    const methods = paymentMethods.filter(({ id, active }) => active !== false || used.has(id))
-    const tags = new Set([...storeProofTags(client.state, page.activeStore), ...all.flatMap((row) => row.tags)])
+    const { methods, tags, methodId, tag } = filterChoices(all)
     const attrsFor = (name: string) => ({ attrs: { 'data-payrev': name } })
     const choice = (key: string, rows: ReadonlyArray<{ id: string; name: string }>) => [
       { id: '', name: reviewText(key) },
       ...rows,
     ]
     const tagRows = [...tags].map((name) => ({ id: name, name }))
-    const isFiltered = Boolean(filter.methodId || filter.tag || filter.from || filter.to)
+    const isFiltered = Boolean(methodId || tag || filter.from || filter.to)
     return html`${phoneFold(reviewText('filters'), isFiltered)}<div class="payment-filters" role="group" aria-label="${reviewText('filters')}">
-      ${field('methodId', reviewText('method'), filter.methodId, 'select', { options: choice('allMethods', methods), ...attrsFor('methodId') })}${field('tag', reviewText('tag'), filter.tag, 'select', { options: choice('allTags', tagRows), ...attrsFor('tag') })}
+      ${field('methodId', reviewText('method'), methodId, 'select', { options: choice('allMethods', methods), ...attrsFor('methodId') })}${field('tag', reviewText('tag'), tag, 'select', { options: choice('allTags', tagRows), ...attrsFor('tag') })}
       ${field('from', reviewText('from'), filter.from, 'date', attrsFor('from'))}${field('to', reviewText('to'), filter.to, 'date', attrsFor('to'))}</div>`
   }
 
