@@ -50,7 +50,9 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     document,
     findEntry: (id) => findById([...loadWeek(shownMonday()).entries], id),
   })
-  const visibleStaffId = () => (runsShop(client.role()) ? staffFilter : (activeMember()?.id ?? client.actor()))
+  /** Empty for everybody, also once the chosen employee was deleted. */
+  const filteredStaffId = () => findById(client.state.staff, staffFilter)?.id ?? ''
+  const visibleStaffId = () => (runsShop(client.role()) ? filteredStaffId() : (activeMember()?.id ?? client.actor()))
 
   const weekSheet = (entries: State['timeEntries']): Timesheet =>
     timesheet(
