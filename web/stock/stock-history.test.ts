@@ -4,11 +4,10 @@ import { stockRoom } from '../../shared/testing/stock-room.ts'
 import { html } from '../ui/html.ts'
 import { createStockHistory } from './stock-history.ts'
 
-test('the stock movements of another shop begin with their first page', () => {
-  const adjust = (storeId: string) => command('stock.adjust', { itemId: 'beer', storeId, quantity: 1, reason: storeId })
+function openHistory(state = stockRoom()) {
   const page = { activeStore: 'main' }
   const client = {
-    state: run(stockRoom(), ...Array.from({ length: 21 }, () => adjust('main')), adjust('ubud')),
+    state,
     envelope: { demo: true },
     page,
     money: String,
@@ -17,10 +16,23 @@ test('the stock movements of another shop begin with their first page', () => {
     render: () => undefined,
   }
   const history = createStockHistory(client as never, {} as never)
-  const content = () => html`${history.renderHistory('movements') as never}`.text
+  return { page, history, content: () => html`${history.renderHistory('movements') as never}`.text }
+}
+
+test('the stock movements of another shop begin with their first page', () => {
+  const adjust = (storeId: string) => command('stock.adjust', { itemId: 'beer', storeId, quantity: 1, reason: storeId })
+  const adjustments = [...Array.from({ length: 21 }, () => adjust('main')), adjust('ubud')]
+  const { page, history, content } = openHistory(run(stockRoom(), ...adjustments))
   content()
   history.turnPages(1)
   expect(content()).toContain('>main</td>')
   page.activeStore = 'ubud'
   expect(content()).toContain('>ubud</td>')
+})
+
+test('the stock movements of all items are listed once the chosen item was deleted', () => {
+  const { history, content } = openHistory()
+  const allItems = content()
+  history.changeFilter({ dataset: { stockFilter: 'itemId' }, value: 'deleted' } as never)
+  expect(content()).toBe(allItems)
 })

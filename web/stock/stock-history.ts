@@ -110,6 +110,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       return html`<div class="stock-filters">${filterField('asOf', t('stockcard.asOf'), 'date')}</div>`
     const { items } = client.state
     const tracked = items.filter((item) => !item.deleted && keepsStock(item))
+    if (!findById(tracked, filter.itemId)) Object.assign(filter, { itemId: '', variantId: '' })
     const variants = findById(items, filter.itemId)?.variants ?? []
     return html`<div class="stock-filters">
       ${filterField('itemId', t('common.item'), 'select', { options: [{ id: '', name: t('stockcard.choose') }, ...tracked] })}
@@ -210,8 +211,10 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     const { activeStore } = client.page
     if (activeStore !== shownStore) offset = 0
     shownStore = activeStore
+    // Drawn first, since they clear an item that was deleted.
+    const fields = filters(view)
     const report = html`<div class="stack">${reportContent(view)}</div>`
-    return live('div', { class: 'stock-history stack' }, filters(view), report)
+    return live('div', { class: 'stock-history stack' }, fields, report)
   }
 
   // ---------- files ----------
