@@ -19,6 +19,7 @@ function till(state: State, overrides: Partial<BillsDeps> = {}) {
     now: () => NOON,
     render: () => log.push('drawn'),
     toast: (text: string) => log.push(text),
+    showModal() {},
     command: async (type: string, data: Command['data']) => {
       client.state = run(client.state, command(type, data))
     },
@@ -81,6 +82,15 @@ test('a bill is marked as out of date after a price of its dishes changed', asyn
   const price = command('entity.upsert', { id: 'coffee', price: 30_000 }, { entity: 'items' })
   client.state = run(client.state, price)
   expect(chip()).toContain('out of date')
+})
+
+test('a changed price asks for no other bill before the payment if only managers print copies', async () => {
+  const rules = { id: 'main', name: 'Main', active: true, billRequiredInStore: true, billReprintRole: 'manager' }
+  const { client, tap, requireBill } = till({ ...table, stores: [rules] } as State)
+  expect(requireBill('t1')).toBe(true)
+  await tap('print-bill')
+  client.state = { ...client.state, items: client.state.items.map((item) => ({ ...item, price: 1_000 })) }
+  expect(requireBill('t1')).toBe(false)
 })
 
 test('a bill writes its rates in the language of the receipt', async () => {

@@ -6,7 +6,14 @@ import { documentFormat, documentText } from '../../shared/documents/text.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import { findUnpricedLine } from '../../shared/sale/open-price.ts'
 import type { PricedBasket } from '../../shared/sale/rows.ts'
-import { billHeld, billRequiredInStore, billStatus, type NextBill, nextBill } from '../../shared/tickets/bills.ts'
+import {
+  billHeld,
+  billReprintRole,
+  billRequiredInStore,
+  billStatus,
+  type NextBill,
+  nextBill,
+} from '../../shared/tickets/bills.ts'
 import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketDiningOption } from '../../shared/tickets/slips.ts'
@@ -234,7 +241,10 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     const { state } = client
     const ticket = findById(state.tickets, ticketId)
     if (!ticket || !billRequiredInStore(state, ticket.storeId) || ticketDiningOption(ticket) !== 'dine_in') return false
-    return activeBill(ticket)?.stale ?? true
+    const bill = activeBill(ticket)
+    if (!bill?.stale) return !bill
+    // After a mere change of price, the next bill is a copy: cashiers couldn't charge where only managers print these.
+    return !nextBill(state, ticketId).copyIndex || billReprintRole(state, ticket.storeId) !== 'manager'
   }
 
   /**
