@@ -17,6 +17,7 @@ import { failure } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { roleChoices, roleLabel } from '../shell/role-name.ts'
+import { opensFromForm } from '../shell/unsaved-guard.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
@@ -218,7 +219,7 @@ export function createRolesUI(client: RolesClient) {
     actions: {
       'new-role': () => edit(),
       'edit-role': ({ dataset }) => edit(dataset.id),
-      'duplicate-role': ({ dataset }) => duplicate(dataset.id ?? ''),
+      'duplicate-role': opensFromForm(client, duplicate),
     },
   } satisfies Screen & Record<string, unknown>
 }

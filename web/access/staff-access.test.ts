@@ -3,6 +3,8 @@ import { shop } from '../../shared/testing/shop.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
+import { pageWith } from '../ui/fake-page.ts'
+import { html } from '../ui/html.ts'
 import { createStaffAccess } from './staff-access.ts'
 
 const staff = [
@@ -43,7 +45,8 @@ function office(principal: Principal, fields: object = {}) {
 }
 
 const account = (staffId: string): Principal => ({ kind: 'staff', staffId, deviceId: 'desk' })
-const element = (id: string) => ({ dataset: { id } }) as unknown as HTMLElement
+const element = (id: string, form: unknown = null) =>
+  ({ dataset: { id }, closest: () => form }) as unknown as HTMLElement
 
 test.each<[who: string, principal: Principal, wayan: string[], mia: string[], ana: string[]]>([
   ['the owner’s key', { kind: 'owner' }, ['password'], ['roles', 'password'], ['roles']],
@@ -65,6 +68,17 @@ test('roles per store are saved only for stores that differ, and as null if none
     { id: 'mia', storeRoles: { beach: 'cashier' } },
     { id: 'mia', storeRoles: null },
   ])
+})
+
+test('opening the roles per store from an edited form asks first', () => {
+  const titles: string[] = []
+  const showModal = (title: string) => void titles.push(title)
+  const { access } = office({ kind: 'owner' }, { showModal })
+  const form = pageWith(html`<form><input name="name" value="Mia"></form>`).querySelector('form') as HTMLFormElement
+  access.actions['store-roles'](element('mia', form))
+  for (const field of form.querySelectorAll('input')) field.value = 'Mia Sari'
+  access.actions['store-roles'](element('mia', form))
+  expect(titles).toEqual(['Role per shop · Mia', 'Discard changes?'])
 })
 
 test('setting a password is refused without a connection to the server', async () => {

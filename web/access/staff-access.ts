@@ -18,6 +18,7 @@ import { failure } from '../device/failure.ts'
 import type { ServerError } from '../device/transport.ts'
 import { formatDate, t } from '../i18n.ts'
 import { roleLabel, roleName } from '../shell/role-name.ts'
+import { opensFromForm } from '../shell/unsaved-guard.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import type { Markup } from '../ui/html.ts'
@@ -189,8 +190,8 @@ export function createStaffAccess(client: AccessClient) {
     accessRows,
     rolesSummary,
     actions: {
-      'store-roles': ({ dataset }) => editStoreRoles(findMember(dataset.id)),
-      'account-password': ({ dataset }) => editPassword(findMember(dataset.id)),
+      'store-roles': opensFromForm(client, (id) => editStoreRoles(findMember(id))),
+      'account-password': opensFromForm(client, (id) => editPassword(findMember(id))),
     },
   } satisfies Screen & Record<string, unknown>
 }

@@ -1,4 +1,4 @@
-import type { Client } from '../client/client.ts'
+import type { Action, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { type FieldElement, isEdited } from '../ui/typed-fields.ts'
@@ -7,22 +7,32 @@ import { type FieldElement, isEdited } from '../ui/typed-fields.ts'
 const isUnsaved = (field: FieldElement) =>
   field.name !== '' && field.dataset.settingsApply === undefined && isEdited(field)
 
-/** Asks before unsaved settings are left. Returns true if navigation has to wait for the answer. */
-export function createUnsavedGuard(client: Pick<Client, 'showModal' | 'closeModal'>, page: Document) {
-  return function guardSettings(proceed: () => unknown): boolean {
-    const form = page.querySelector<HTMLFormElement>('form[data-settings-form]')
-    if (!form || !([...form.elements] as FieldElement[]).some(isUnsaved)) return false
-    const discard = () => {
-      form.reset()
-      client.closeModal()
-      return proceed()
-    }
-    client.showModal(t('settings.discardTitle'), html`<p>${t('settings.discardBody')}</p>`, discard, {
-      kind: 'dialog',
-      danger: true,
-      submit: t('settings.discard'),
-      cancel: t('settings.keepEditing'),
-    })
-    return true
+type GuardClient = Pick<Client, 'showModal' | 'closeModal'>
+
+/** Asks before the changes in a form are lost. Returns true if `proceed` has to wait for the answer. */
+export function asksToDiscard(client: GuardClient, form: HTMLFormElement | null, proceed: () => unknown): boolean {
+  if (!form || !([...form.elements] as FieldElement[]).some(isUnsaved)) return false
+  const discard = () => {
+    form.reset()
+    client.closeModal()
+    return proceed()
   }
+  client.showModal(t('settings.discardTitle'), html`<p>${t('settings.discardBody')}</p>`, discard, {
+    kind: 'dialog',
+    danger: true,
+    submit: t('settings.discard'),
+    cancel: t('settings.keepEditing'),
+  })
+  return true
 }
+
+export const createUnsavedGuard = (client: GuardClient, page: Document) => (proceed: () => unknown) =>
+  asksToDiscard(client, page.querySelector<HTMLFormElement>('form[data-settings-form]'), proceed)
+
+/** An action that opens another sheet from a form, where somebody may have changed something. */
+export const opensFromForm =
+  (client: GuardClient, open: (id: string) => unknown): Action =>
+  (button) => {
+    const proceed = () => open(button.dataset.id ?? '')
+    return asksToDiscard(client, button.closest('form'), proceed) || proceed()
+  }
