@@ -29,6 +29,8 @@ import { createValidatedPoolSheet, type ValidatedPoolDeps } from './validated-po
 
 interface PoolView {
   storeId: string
+  /** The latest pool that wasn't voided: the terms follow it. */
+  lastPoolId: string | undefined
   terms: PoolTerms
   preview: PoolPreview | null
   /** `asked` while figures are loading, `stale` after a validation was refused because its figures have changed. */
@@ -67,13 +69,20 @@ export function createServicePoolUI(
    */
   function activeView(): PoolView {
     const { activeStore: storeId } = client.page
-    if (savedView?.storeId === storeId) {
+    const last = standingPools(client.state, storeId).at(-1)
+    if (savedView?.storeId === storeId && savedView.lastPoolId === last?.id) {
       if (savedView.state === 'ready' && nowMs() - savedView.at > MAX_PREVIEW_AGE_MS)
         void updatePreview(savedView.terms)
       return savedView
     }
-    const terms = defaultTerms(standingPools(client.state, storeId).at(-1), witaDay(client.now()))
-    savedView = { storeId, terms, preview: null, state: 'asked', error: '', at: 0, keepsFormOpen: false }
+    // The period of a voided pool has to be shared again.
+    const voided = pools(storeId).find(({ status, from }) => status === 'voided' && from > (last?.to ?? ''))
+    const terms = {
+      ...defaultTerms(last, witaDay(client.now())),
+      ...(voided && { from: voided.from, to: voided.to }),
+    }
+    const lastPoolId = last?.id
+    savedView = { storeId, lastPoolId, terms, preview: null, state: 'asked', error: '', at: 0, keepsFormOpen: false }
     void updatePreview(savedView.terms)
     return savedView
   }
