@@ -115,7 +115,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     const help = canAskServer(client) ? 'serverHelp' : 'localHelp'
     return html`<section class="earned"><h3>${t('plugin.team.commission.period')}</h3>
       <div class="earned-period">${field('from', t('plugin.team.commission.from'), from, 'date')}${field('to', t('plugin.team.commission.to'), to, 'date')}<button type="button" class="ghost" ${actionAttrs('preview')}>${t('plugin.team.commission.preview')}</button></div>
-      <p class="muted">${t(`plugin.team.commission.${help}`)}</p>${preview && previewSection(preview)}</section>`
+      <p class="muted">${t(`plugin.team.commission.${help}`)}</p>${preview?.storeId === storeId() && previewSection(preview)}</section>`
   }
 
   function statementRow({ id, from, to, status, total, reference, voidReason }: CommissionStatement): Markup {
