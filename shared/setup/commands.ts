@@ -3,9 +3,10 @@ import { refuseAlways, requireOwnShops } from '../access/command-rules.ts'
 import { customerValueBlocker } from '../accounts/pockets.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { editRow, rowById } from '../core/row-index.ts'
+import { eachWhere, editRow, rowById } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertPlainObject, findById } from '../core/validate.ts'
 import { currentRules } from '../plugins/team/commission-rules.ts'
+import type { PaymentRow } from '../sale/rows.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { normalizeSettings, type Settings } from '../schemas/settings.ts'
 import type { WritableCollection } from '../state/collections.ts'
@@ -16,6 +17,7 @@ import { MAX_IMPORT_ROWS } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
 import { anyShop } from '../state/shops.ts'
 import { openingShops } from '../stock/stock-shops.ts'
+import { charged } from '../value/charged-accounts.ts'
 import { heldDeposits } from '../value/deposits.ts'
 import { accountBalance } from '../value/ledger.ts'
 import { customerPrepaid, lotLiability, prepaidLots } from '../value/lots.ts'
@@ -44,9 +46,22 @@ function categoryBlocker(state: State, id: string, at: string): string | null {
   return hasCommissionRule ? 'a commission is paid for this category' : null
 }
 
+/**
+ * Returns why a payment method can't be deleted, or null. Refunds of charged receipts couldn't return to the account
+ * without it, and would pay out money that nobody had paid.
+ */
+function methodBlocker(state: State, id: string): string | null {
+  const isCharge = ({ type, methodId }: PaymentRow) => type === 'account' && methodId === id
+  const reason = 'receipts were charged to accounts by this method'
+  if (state.paymentCorrections?.some(({ to }) => to.some(isCharge))) return reason
+  for (const { payments } of eachWhere(state.sales, charged, () => true)) if (payments.some(isCharge)) return reason
+  return null
+}
+
 const VALUE_BLOCKERS: Readonly<Record<string, typeof customerBlocker>> = {
   customers: customerBlocker,
   categories: categoryBlocker,
+  paymentMethods: methodBlocker,
 }
 
 /**

@@ -43,6 +43,12 @@ describe('charging the account of a customer', () => {
     expect(charged(terms)).toMatchObject({ accountName: 'Budi', dueAt: '2026-04-01T04:00:00.000Z' })
   })
 
+  it('keeps the payment method from being deleted, since refunds need it', () => {
+    const remove = command('entity.delete', { id: 'tab' }, { entity: 'paymentMethods' })
+    expect(refusal(() => run(withCustomer(), charge(), remove))).toContain('DELETE_BLOCKED: receipts were charged')
+    expect(run(withCustomer(), remove).paymentMethods).not.toContainEqual(tab)
+  })
+
   it('above the credit limit needs a manager, unless the till was offline', () => {
     const open = withCustomer({ creditLimit: 40_000, limitPolicy: 'block' })
     const lia = { id: 'lia', name: 'Lia', role: 'cashier', storeRoles: { main: 'manager' } }
