@@ -129,8 +129,12 @@ test('adding more of an item to a saved order uses today’s price, and a paid o
     ['tea', 2],
   ])
   expect(till.basket.safeSale().total).toBe(50_000)
-  till.press('decrease')
-  expect([quantities(till)[0], till.basket.safeSale().total]).toEqual([['tea', 1], 40_000])
+  for (const total of [35_000, 20_000, 10_000]) {
+    till.press('decrease')
+    expect(till.basket.safeSale().total).toBe(total)
+  }
+  till.press('increase')
+  expect([quantities(till), till.basket.safeSale().total]).toEqual([[['tea', 2]], 20_000])
 
   const deposit = { id: 'd1', type: 'DEPOSIT', engagementId: 'o1', customerId: 'rina', amount: 5_000, payments: [] }
   const paid = changing([deposit])

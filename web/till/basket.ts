@@ -131,17 +131,27 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     spliceLines(page, index, count, ...lines)
   }
 
+  /** The quantity that has the price of the order, also if it was reduced meanwhile. */
+  function orderedQuantity({ engagementLineId, quantity }: BasketLine): number {
+    const original = page.ordering?.changedFrom?.lines.find(({ id }) => id === engagementLineId)
+    return Math.max(quantity, original?.quantity ?? 0)
+  }
+
+  /** Finds what was added to an ordered dish, or returns -1. */
+  const addedIndex = (line: BasketLine): number =>
+    page.basket.findIndex((other) => !other.engagementLineId && lineContentKey(other) === lineContentKey(line))
+
   /**
    * Adds the extra quantity of an ordered dish as a separate line, because the ordered quantity keeps its price.
    * Returns false, and adds nothing, for any other change.
    */
   function addBesideOrdered(line: BasketLine, index: number | null): boolean {
     const ordered = index === null ? undefined : page.basket[index]
-    const isSameDish = (other: BasketLine) => lineContentKey(other) === lineContentKey(line)
-    const quantity = roundQuantity(line.quantity - (ordered?.quantity ?? 0))
-    if (!ordered?.engagementLineId || quantity <= 0 || !isSameDish(ordered)) return false
+    if (!ordered?.engagementLineId || line.quantity <= orderedQuantity(ordered)) return false
+    if (lineContentKey(ordered) !== lineContentKey(line)) return false
+    const quantity = roundQuantity(line.quantity - ordered.quantity)
     const { engagementLineId: _ordered, pickupEngagementId: _order, ...more } = line as PickupLine
-    const sameDishIndex = page.basket.findIndex((other) => !other.engagementLineId && isSameDish(other))
+    const sameDishIndex = addedIndex(line)
     const sameDish = page.basket[sameDishIndex]
     if (sameDish) putLine({ ...sameDish, quantity: roundQuantity(sameDish.quantity + quantity) }, sameDishIndex)
     else putLine({ ...more, id: client.uid(), quantity }, null)
@@ -267,7 +277,10 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     client.render()
   }
 
-  function decrease(index: number): void {
+  function decrease(pressedIndex: number): void {
+    const pressed = page.basket[pressedIndex]
+    const added = pressed?.engagementLineId ? addedIndex(pressed) : -1
+    const index = added < 0 ? pressedIndex : added
     const line = page.basket[index]
     if (!line) return
     assertNotOrdered(line)
