@@ -47,8 +47,8 @@ function categoryBlocker(state: State, id: string, at: string): string | null {
 }
 
 /**
- * Returns why a payment method can't be deleted, or null. Refunds of charged receipts couldn't return to the account
- * without it, and would pay out money that nobody had paid.
+ * Returns why an account method can't be deleted or get another type, or null. Refunds of charged receipts couldn't
+ * return to the account then, and would pay out money that nobody had paid.
  */
 function methodBlocker(state: State, id: string): string | null {
   const isCharge = ({ type, methodId }: PaymentRow) => type === 'account' && methodId === id
@@ -95,6 +95,9 @@ function upsertRow(state: State, collection: string, data: unknown, command: Com
   const row = normalizeEntityUpsert(state, collection, data, { ...command }, find)
   const rows = ensureRows(state, collection)
   const stored = find(rows, row.id)
+  const isAccount = (method?: EntityRow) => collection === 'paymentMethods' && method?.type === 'account'
+  const reason = isAccount(stored) && !isAccount(row) ? methodBlocker(state, row.id) : null
+  if (reason) fail('DELETE_BLOCKED', reason)
   if (stored) rows[rows.indexOf(stored)] = row
   else rows.push(row)
 }

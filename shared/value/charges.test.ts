@@ -43,9 +43,12 @@ describe('charging the account of a customer', () => {
     expect(charged(terms)).toMatchObject({ accountName: 'Budi', dueAt: '2026-04-01T04:00:00.000Z' })
   })
 
-  it('keeps the payment method from being deleted, since refunds need it', () => {
+  it('keeps the payment method and its type, since refunds need it', () => {
     const remove = command('entity.delete', { id: 'tab' }, { entity: 'paymentMethods' })
-    expect(refusal(() => run(withCustomer(), charge(), remove))).toContain('DELETE_BLOCKED: receipts were charged')
+    const reuse = command('entity.upsert', { id: 'tab', type: 'ewallet' }, { entity: 'paymentMethods' })
+    for (const change of [remove, reuse]) {
+      expect(refusal(() => run(withCustomer(), charge(), change))).toContain('DELETE_BLOCKED: receipts were charged')
+    }
     expect(run(withCustomer(), remove).paymentMethods).not.toContainEqual(tab)
   })
 
