@@ -146,6 +146,18 @@ test('receipts that failed for lack of paper can be retried until they are print
   expect(unconfirmed().map(({ copyOf, requestId }) => copyOf ?? requestId)).toEqual(['receipt.s1.1', 'receipt.s2.1'])
 })
 
+test('a reprinted copy leaves the list of unconfirmed prints once somebody confirms its paper', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  const { unconfirmed } = createPrintRows(till, () => 0)
+  await till.submit(receipt('s1'))
+  android.tick()
+  await till.resolve('receipt.s1.1', 'reprint_copy')
+  android.tick()
+  await till.resolve('receipt.s1.1~1', 'mark_done')
+  expect(unconfirmed()).toEqual([])
+})
+
 test('the prints page says that a drawer isn’t confirmed open, without the text about paper', async () => {
   const { android, boot } = createDevice()
   const till = boot()

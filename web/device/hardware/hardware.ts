@@ -267,6 +267,8 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     }
     const answer = ask('hardwareResolve', JSON.stringify({ requestId: id, decision, ...options }))
     if (answer.ok === false) throw failure(answer, id)
+    // `refresh` doesn't ask for printed copies, which this device never stored.
+    refreshJob(id)
     refresh()
     return answer
   }
