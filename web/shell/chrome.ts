@@ -33,7 +33,7 @@ const PLACEHOLDER = html`<i hidden></i>`
 
 interface ChromeDeps {
   /** Print jobs that need attention. */
-  prints: { attentionCount(): number; chip(): Content }
+  prints: { attentionCount(): number; chip(mayOpen: boolean): Content }
   /** Messages from the server. */
   fleet: { notice(): Markup | false }
   /** Warnings above every page. */
@@ -196,7 +196,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
         html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}<span>${t(sync.notKept ? 'shell.offlineNotKept' : 'shell.offlineBanner')}</span><b aria-hidden="true">${t(sync.notKept ? 'shell.offlineNotKeptShort' : 'shell.offlineShort')}</b></div>`
       }</div>`,
       html`<div class="top-actions">
-        <span data-hw-chip-slot>${prints.chip()}</span><span data-topbar-more>${topBar()}</span>
+        <span data-hw-chip-slot>${prints.chip(identity.canView('printjobs'))}</span><span data-topbar-more>${topBar()}</span>
         ${sync.demo && html`<span class="pill demo-badge">${t('shell.demoBadge')}</span>`}
         ${store}
         ${syncStatusButton(sync)}

@@ -158,6 +158,18 @@ test('a reprinted copy leaves the list of unconfirmed prints once somebody confi
   expect(unconfirmed()).toEqual([])
 })
 
+test('the number of prints to check is a button only for staff who may open the page of prints', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  android.printer.paper = false
+  await till.submit(receipt('s1'))
+  android.tick()
+  const { chip } = createPrintRows(till, () => 0)
+  const chips = [true, false].map((mayOpen) => html`${chip(mayOpen)}`)
+  expect(chips.map((markup) => markup.text.includes('data-action'))).toEqual([true, false])
+  expect(chips.map(plainText)).toEqual(Array(2).fill(expect.stringContaining(t('hw.chip', { count: 1 }))))
+})
+
 test('the prints page says that a drawer isn’t confirmed open, without the text about paper', async () => {
   const { android, boot } = createDevice()
   const till = boot()

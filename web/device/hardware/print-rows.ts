@@ -60,11 +60,13 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
       .slice(-SENT_SHOWN)
       .reverse()
 
-  /** Shown in the top bar while prints need attention. */
-  function chip(): Markup | '' {
+  /** Shown in the top bar while prints need attention. A button only for those who may open the page of prints. */
+  function chip(mayOpen: boolean): Markup | '' {
     const count = attentionCount()
     if (!count) return ''
-    return html`<button type="button" class="pill is-warn" ${dataAttr('navigate', 'printjobs')} data-hw-count="${count}"><span class="visually-hidden">${t('hw.chip', { count })}</span><span aria-hidden="true">${t('hw.chipShort', { count })}</span></button>`
+    const text = html`<span class="visually-hidden">${t('hw.chip', { count })}</span><span aria-hidden="true">${t('hw.chipShort', { count })}</span>`
+    if (!mayOpen) return html`<span class="pill is-warn" data-hw-count="${count}">${text}</span>`
+    return html`<button type="button" class="pill is-warn" ${dataAttr('navigate', 'printjobs')} data-hw-count="${count}">${text}</button>`
   }
 
   return { rows, attention, attentionCount, unconfirmed, chip }
