@@ -10,7 +10,7 @@ const IDLE = { phase: 'idle', lang: 'id', currency: 'IDR', store: { name: 'Senja
 const PNG = 'data:image/png;base64,AAAA'
 
 /** Opens a window of a till, and records its requests. */
-function till({ paired = true, store = new Map<string, string>() } = {}) {
+function till({ paired = true, store = new Map<string, string>(), enabled = true } = {}) {
   if (paired) store.set('tobrena-display-link', '1')
   const page = Object.assign(new EventTarget(), { defaultView: new EventTarget(), querySelector: () => null })
   const answers: Record<string, unknown> = { '/api/display/publish': { displays: true, pending: false } }
@@ -28,7 +28,7 @@ function till({ paired = true, store = new Map<string, string>() } = {}) {
     },
     page,
     sells: true,
-    enabled: () => true,
+    enabled: () => enabled,
     tillId: () => 'till-1',
     storeId: () => 'main',
     snapshot: () => shown,
@@ -81,6 +81,12 @@ test('the customer display shows a payment until the next basket, or for 45 s', 
   expect(link.paidInfo()).toBeNull()
   link.paid({ paid: 40_000, change: 0 })
   await vi.advanceTimersByTimeAsync(45_000)
+  expect(link.paidInfo()).toBeNull()
+})
+
+test('the payment of a practice sale is not kept for the customer display', () => {
+  const { link } = till({ enabled: false })
+  link.paid({ paid: 12_000, change: 0 })
   expect(link.paidInfo()).toBeNull()
 })
 

@@ -124,6 +124,8 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
 
   /** Shows the payment and its change for a while, or until the next sale. */
   function paid(sale: Thanks): void {
+    // A practice sale would be shown once the training ends.
+    if (!deps.enabled()) return
     thanks = { paid: sale.paid, change: Math.max(0, sale.change) }
     clearTimeout(thanksTimer)
     thanksTimer = setTimeout(() => {
