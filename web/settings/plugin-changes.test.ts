@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { pluginActive } from '../../shared/schemas/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client, SheetOptions, SubmitHandler } from '../client/client.ts'
 import type { FormValues } from '../ui/forms.ts'
@@ -47,17 +49,21 @@ test.each<[string, FormValues, unknown[]]>([
   expect(pluginChanges(state, values)).toEqual(expected)
 })
 
-test('saving the plugins sends only the switches that were changed in the form', async () => {
+/** Saves the form after a press on each switch of `pressed`, and returns the sent commands and the state after them. */
+async function saveSwitches(first: State, pressed: string[], untouched: string[] = []) {
   let save: SubmitHandler = () => {}
   let options: SheetOptions = {}
   const sent: string[] = []
   const client = {
-    state: run(state, command('plugins.disable', { id: 'restaurant', storeId: 'beach' })),
+    state: first,
     role: () => 'owner',
     showModal: (_title: string, _body: unknown, ...sheet: [SubmitHandler, SheetOptions]) => {
       ;[save, options] = sheet
     },
-    command: async (type: string, { storeId }: { storeId?: string }) => sent.push(`${type} ${storeId}`),
+    command: async (type: string, data: { storeId?: string }) => {
+      sent.push(`${type} ${data.storeId}`)
+      client.state = run(client.state, command(type, data))
+    },
     closeModal() {},
     render() {},
     toast() {},
@@ -65,8 +71,22 @@ test('saving the plugins sends only the switches that were changed in the form',
   createPluginsUI(client as unknown as Client).open()
   const switchOf = (storeId: string, checked: boolean) =>
     ({ name: `plugin:restaurant:${storeId}`, type: 'checkbox', checked, dataset: {} }) as unknown as HTMLInputElement
-  const [main, beachAsDrawn] = [switchOf('main', false), switchOf('beach', true)]
-  options.input?.[0]?.run(main, {} as Event)
-  await save({ elements: [main, beachAsDrawn] } as unknown as HTMLFormElement)
-  expect(sent).toEqual(['plugins.disable main'])
+  const changed = pressed.map((storeId) => switchOf(storeId, false))
+  for (const field of changed) options.input?.[0]?.run(field, {} as Event)
+  const elements = [...changed, ...untouched.map((storeId) => switchOf(storeId, true))]
+  await save({ elements } as unknown as HTMLFormElement)
+  return { sent, state: client.state }
+}
+
+test('saving the plugins sends only the switches that were changed in the form', async () => {
+  const changedMeanwhile = run(state, command('plugins.disable', { id: 'restaurant', storeId: 'beach' }))
+  const { sent } = await saveSwitches(changedMeanwhile, ['main'], ['beach'])
+  expect(sent).toContain('plugins.disable main')
+  expect(sent.join()).not.toContain('beach')
+})
+
+test('a plugin that was turned off in all stores is off in a new store', async () => {
+  const saved = await saveSwitches(state, ['main', 'beach'])
+  const ubud = command('entity.upsert', { id: 'ubud', name: 'Ubud' }, { entity: 'stores' })
+  expect(pluginActive(run(saved.state, ubud), 'restaurant', 'ubud')).toBe(false)
 })

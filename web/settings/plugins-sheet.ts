@@ -153,7 +153,12 @@ export function createPluginsUI(client: PluginsClient) {
 
   /** After a refusal, saving again sends only the remaining changes. */
   async function save(form: HTMLFormElement): Promise<void> {
-    for (const [type, data] of pluginChanges(client.state, readChangedFields(form))) await client.command(type, data)
+    for (const [type, data] of pluginChanges(client.state, readChangedFields(form))) {
+      await client.command(type, data)
+      const isOn = client.state.stores.some((store) => pluginActive(client.state, data.id, store.id))
+      // While the shop's own switch is on, the plugin is on in each new store.
+      if (type === 'plugins.disable' && !isOn) await client.command(type, { id: data.id })
+    }
     finishSheet(client, t('plugins.saved'))
   }
 
