@@ -30,6 +30,8 @@ export interface EnrolmentDeps {
   access: ServerAccess
   connect: Session['connect']
   identity: Pick<Identity, 'applyBoundStore'>
+  /** Shows the till's pages if this device shows the office's. */
+  leaveOffice(): void
 }
 
 export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
@@ -103,6 +105,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (client.envelope?.principal?.profile === 'display') return
     const store = nameOfStore(client.state, answer.storeId)
     client.toast(t('enrollCode.done', { store }))
+    deps.leaveOffice()
   }
 
   /** Opens the sheet for a setup code. */

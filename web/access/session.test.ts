@@ -75,9 +75,10 @@ function browser(
     loadShop,
     resetBasket() {},
   })
-  const setup = createTillSetup(asClient, { watchers: () => [], access, identity, cancelApproval() {} })
+  const leaveOffice = () => void calls.push('till page')
+  const setup = createTillSetup(asClient, { watchers: () => [], access, identity, cancelApproval() {}, leaveOffice })
   const page = {} as Document
-  const enrolment = createEnrolment(asClient, { page, bridge, access, identity, connect: session.connect })
+  const enrolment = createEnrolment(asClient, { page, bridge, access, identity, connect: session.connect, leaveOffice })
   return { client, calls, session, setup, enrolment, confirm: async (form = FORM) => submit?.(form) }
 }
 
@@ -214,7 +215,7 @@ test('a device can’t be enrolled as a till from the demo, or without a staff m
   expect(() => browser({}).setup.enrollDevice()).toThrow('First create a staff member with a PIN')
 })
 
-test('enrolling a device as a till removes PIN hashes from the commands that it has sent', async () => {
+test('enrolling a device as a till opens the till’s page and removes PIN hashes from sent commands', async () => {
   const { staff } = shop()
   const state = shop({ staff: staff.map((member) => ({ ...member, pinHash: 'a'.repeat(64) })) })
   const sent = [command('entity.upsert', { id: 'ana', pinHash: 'a'.repeat(64) }), command('sale.complete', {})]
@@ -222,6 +223,6 @@ test('enrolling a device as a till removes PIN hashes from the commands that it 
   client.sync = async () => void calls.push('sync')
   setup.enrollDevice()
   await confirm(fakeForm({ name: 'Bar' }))
-  expect(calls).toEqual(['POST /api/devices/enroll', 'POST /api/session', 'sync'])
+  expect(calls).toEqual(['POST /api/devices/enroll', 'POST /api/session', 'sync', 'till page'])
   expect(client.envelope?.sent).toEqual([{ ...sent[0], data: { id: 'ana' } }, sent[1]])
 })

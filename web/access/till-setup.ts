@@ -11,6 +11,7 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
+import type { EnrolmentDeps } from './enrolment.ts'
 import { parseEnrollAnswer, type ServerAccess } from './server-access.ts'
 import { type SessionWatcher, saveDrafts } from './session-watcher.ts'
 
@@ -18,7 +19,7 @@ import { type SessionWatcher, saveDrafts } from './session-watcher.ts'
 
 type SetupClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | 'sync' | OpensSheets>
 
-interface TillSetupDeps {
+interface TillSetupDeps extends Pick<EnrolmentDeps, 'leaveOffice'> {
   access: ServerAccess
   identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'openStores' | 'chooseStore'>
   watchers(): readonly SessionWatcher[]
@@ -26,7 +27,8 @@ interface TillSetupDeps {
   cancelApproval(): void
 }
 
-export function createTillSetup(client: SetupClient, { access, identity, watchers, cancelApproval }: TillSetupDeps) {
+export function createTillSetup(client: SetupClient, deps: TillSetupDeps) {
+  const { access, identity, watchers, cancelApproval } = deps
   const { page } = client
   const storeName = (id: string) => nameOfStore(client.state, id)
 
@@ -54,6 +56,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     client.render()
     // Until then, this device has what the owner sees, such as the hashes of PINs.
     void client.sync(false)
+    deps.leaveOffice()
   }
 
   /** Opens the sheet that makes this device a till of the active store. */

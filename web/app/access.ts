@@ -49,6 +49,9 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
   })
   const staffLogin = createStaffLogin(client, grants)
   const appSignin = createAppSignin(client, { page, bridge, access, connect, preferences })
+  const leaveOffice = () => {
+    if (platform.host === 'console') page.defaultView?.location.assign('/')
+  }
   const login = createLoginUI(client, {
     lockLinks: () => extensions.at('lock').map((draw) => draw()),
     page,
@@ -58,9 +61,11 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
     identity,
     account,
     appSignin,
+    leaveOffice,
   })
   const approval = createApproval(client, { ...grants, page, online: () => !client.networkDown() })
-  const setup = createTillSetup(client, { watchers, access, identity, cancelApproval: () => approval.close() })
+  const cancelApproval = () => approval.close()
+  const setup = createTillSetup(client, { watchers, access, identity, cancelApproval, leaveOffice })
 
   return {
     ...grants,
