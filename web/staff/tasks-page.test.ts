@@ -27,3 +27,12 @@ test('editing a task of another store doesn’t send the store, which the server
   expect(sent).toMatchObject([{ id: 't', title: 'Order more ice' }])
   expect(sent[0]).not.toHaveProperty('storeId')
 })
+
+test('managers without the right to manage tasks aren’t offered to write one', () => {
+  const task = { id: 't', title: 'Order ice', status: 'pending' } as Task
+  const client = { state: shop({ tasks: [task] }), page: {}, role: () => 'manager', can: () => false }
+  const deps = { pickPhoto: async () => undefined, team: { body: () => null } }
+  const { text } = createTasksPage(client as unknown as Client, deps).pages.tasks()
+  expect(text).toContain('complete-task')
+  expect(text).not.toMatch(/new-task|edit-task/)
+})

@@ -1,4 +1,3 @@
-import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
@@ -26,7 +25,7 @@ const TEAM_TAB = 'staff'
 
 type TasksClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'mediaSrc' | 'actor' | 'role' | 'uid' | 'now' | OpensSheets
+  'state' | 'page' | 'command' | 'mediaSrc' | 'actor' | 'role' | 'can' | 'uid' | 'now' | OpensSheets
 >
 
 interface TasksDeps {
@@ -56,7 +55,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
       : iconButton('task', `${t('tasks.complete')} · ${title}`, 'complete-task', { id })
     const facts = [assigneeName, dueDate && formatDate(dueDate, DAY_MONTH), description].filter(Boolean).join(' · ')
     const editButton =
-      runsShop(client.role()) &&
+      client.can('task.manage') &&
       !isFinished &&
       iconButton('edit', `${t('common.edit')} · ${title}`, 'edit-task', { id })
     return html`<div class="list-row task-row">${completeButton}<span class="list-text"><span class="list-title">${factLine(title)}</span><span class="list-subtitle">${factLine(facts)}</span></span>${taskPhoto(task.photo)}<span class="list-trailing">${tag(t(isFinished ? 'tasks.done' : 'tasks.todo'), isFinished ? undefined : 'orange')}</span>${editButton}</div>`
@@ -76,7 +75,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
 
   function taskList(): Content {
     const tasks = [...client.state.tasks].reverse()
-    const addButton = runsShop(client.role()) && primary(t('tasks.new'), 'new-task')
+    const addButton = client.can('task.manage') && primary(t('tasks.new'), 'new-task')
     const rows = [...tasks.filter((task) => !isDone(task)), ...tasks.filter(isDone)].map(taskRow)
     const list = rows.length
       ? listGroup(rows)
