@@ -1,15 +1,16 @@
 import { expect, test } from 'vitest'
 import { report } from '../../shared/reports/summary.ts'
+import type { Role } from '../../shared/schemas/roles.ts'
+import type { State } from '../../shared/state/model.ts'
 import { item, NOON, shop } from '../../shared/testing/shop.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { setLanguage } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { createDashboardUI } from './overview.ts'
 
-test('the dashboard leaves inactive items out of the low stock', () => {
+/** The dashboard in the office, where the list of receipts is no page. */
+function dashboard(state: State, roleId = 'owner'): string {
   setLanguage('en')
-  const old = Array.from({ length: 9 }, (_, at) => item(`old-${at}`, 5_000, { trackStock: true, active: false }))
-  const state = shop({ items: [...old, item('tea', 5_000, { trackStock: true })] })
   const summary = report(state)
   const client = {
     state,
@@ -19,8 +20,8 @@ test('the dashboard leaves inactive items out of the low stock', () => {
     render() {},
     toast() {},
     can: () => true,
-    canView: () => true,
-    roleId: () => 'owner',
+    canView: (page: string) => page !== 'sales',
+    roleId: () => roleId,
     actor: () => 'owner',
   }
   const { pages } = createDashboardUI(client, {
@@ -32,6 +33,18 @@ test('the dashboard leaves inactive items out of the low stock', () => {
     },
     saleTable: () => html``,
   })
-  const names = pages.dashboard().text.match(/(tea|old-\d)(?=<)/g)
-  expect(names).toEqual(['tea'])
+  return pages.dashboard().text
+}
+
+test('the dashboard leaves inactive items out of the low stock', () => {
+  const old = Array.from({ length: 9 }, (_, at) => item(`old-${at}`, 5_000, { trackStock: true, active: false }))
+  const state = shop({ items: [...old, item('tea', 5_000, { trackStock: true })] })
+  expect(dashboard(state).match(/(tea|old-\d)(?=<)/g)).toEqual(['tea'])
+})
+
+test('the dashboard links to all receipts only for roles that may read them', () => {
+  const books = { id: 'books', name: 'Books', base: 'manager', permissions: ['reports.view'], active: true }
+  const state = shop({ roles: [books as Role] })
+  expect(dashboard(state, 'manager')).toContain('?view=sales')
+  expect(dashboard(state, 'books')).not.toContain('?view=sales')
 })

@@ -12,6 +12,7 @@ import { choosePeriod } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatDate, formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
+import { canOpen } from '../shell/pages.ts'
 import { lineName, STATUS_COLORS } from '../stock/stock-words.ts'
 import { type Figure, figures } from '../ui/column-table.ts'
 import { attributes, type Content, classes, factLine, html, joinFacts, type Markup } from '../ui/html.ts'
@@ -208,7 +209,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     // The list is a page of the till: from the office a link leads there.
     const allSalesLink = client.canView('sales')
       ? textButton(t('dashboard.allReceipts'), 'navigate', { id: 'sales' })
-      : html`<a class="text-button" href="/?view=sales">${t('dashboard.allReceipts')}</a>`
+      : canOpen(state, client.roleId(), 'sales', page.activeStore) &&
+        html`<a class="text-button" href="/?view=sales">${t('dashboard.allReceipts')}</a>`
     return panel(t('dashboard.lastSales'), saleTable(findSales(state, query).slice(0, MAX_LATEST_SALES)), allSalesLink)
   }
 
