@@ -1,8 +1,33 @@
 import { expect, test } from 'vitest'
+import type { Task } from '../../shared/staff/rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { html } from '../ui/html.ts'
 import { createStaffPages } from './pages.ts'
+
+/** The staff pages as Ana sees them, who has only these rights. */
+function pagesOfAna(state: Partial<State>, rights: readonly string[]) {
+  const client = {
+    state: shop(state),
+    page: { activeStore: 'main' },
+    envelope: {},
+    can: (right: string) => rights.includes(right),
+    canView: () => true,
+    now: () => NOON,
+  }
+  return createStaffPages(client as unknown as Client, { actorId: () => 'ana' }).pages
+}
+
+test('a role without stock reports is offered tasks to tick off, but no count that it may not send', () => {
+  const count = { id: 'count', title: 'Dry goods', type: 'inventory', refId: 'session', status: 'pending' }
+  const tasks = [{ id: 'clean', title: 'Clean the oven', status: 'pending' }, count] as Task[]
+  const buttons = (rights: string[]) =>
+    `${pagesOfAna({ tasks }, rights)['staff-activity']().text}`.match(/data-[a-z-]*action="(task|complete-task)"[^>]*/g)
+  expect(buttons(['stock.submit', 'task.complete'])).toHaveLength(2)
+  expect(buttons(['task.complete'])).toEqual(['data-action="complete-task" data-id="clean" '])
+  expect(buttons([])).toBeNull()
+})
 
 test('the number of drafts leaves out a delivery that a colleague has received', () => {
   const client = {

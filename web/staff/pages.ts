@@ -88,6 +88,13 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     })
   }
 
+  /** Whoever may not send reports only ticks a task off, unless it asks for a count or a delivery. */
+  function taskButton({ id, refId }: Task) {
+    const go = t('staff.start')
+    if (client.can('stock.submit')) return { tap: staffAction('task', id), go }
+    return !refId && client.can('task.complete') && { action: 'complete-task', id, go }
+  }
+
   function taskRow(task: Task): Markup {
     const dueDate = task.dueDate || task.dueAt
     const isDue = dueDate && localDay(Date.parse(dueDate)) <= localDay(Date.parse(client.now()))
@@ -98,8 +105,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       leading: uiIcon('task'),
       title: taskTitle(task),
       subtitle: [task.description, dueText],
-      tap: staffAction('task', task.id),
-      go: t('staff.start'),
+      ...taskButton(task),
     })
   }
 
