@@ -29,6 +29,16 @@ test('a role without stock reports is offered tasks to tick off, but no count th
   expect(buttons([])).toBeNull()
 })
 
+test('a direct transfer is offered only to managers of several stores', () => {
+  const stores = ['main', 'ubud'].map((id) => ({ id, name: id }))
+  const transfers = (storeIds: string[]) => {
+    const staff = [{ id: 'ana', name: 'Ana', role: 'manager', storeIds }]
+    return pagesOfAna({ stores, staff } as Partial<State>, ['stock.write'])['staff-transfers']().text
+  }
+  expect(transfers([])).toContain('stock-transfer')
+  expect(transfers(['main'])).not.toContain('stock-transfer')
+})
+
 test('the number of drafts leaves out a delivery that a colleague has received', () => {
   const client = {
     state: shop({ staffExpectedDeliveries: [] }),

@@ -1,3 +1,4 @@
+import { staffInStore } from '../../shared/access/write-stores.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import { clockStatus, openBreakOf, openEntryOf } from '../../shared/plugins/team/time-entries.ts'
@@ -333,7 +334,11 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   }
 
   function renderTransfers(): Markup {
-    const hasSeveralStores = client.state.stores.filter(isActive).length > 1
+    // A direct transfer changes the stock of both stores, which managers of one store may not.
+    const { staff, stores } = client.state
+    const member = findById(staff, actorId())
+    const hasSeveralStores =
+      stores.filter((store) => isActive(store) && staffInStore(client.state, member, store.id)).length > 1
     const directButton =
       hasSeveralStores && canWriteStock() && ghost(t('nav.directTransfer'), 'stock-transfer', { icon: 'transfer' })
     if (!isOn('transfersEnabled'))
