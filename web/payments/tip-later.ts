@@ -1,4 +1,6 @@
+import { isOpenShift } from '../../shared/access/predicates.ts'
 import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
 import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
@@ -84,10 +86,14 @@ export function createTipLater(
         const amount = Math.floor(Number(formValues(form).amount))
         if (!(amount > 0)) throw new FieldError('amount', t('error.TIP_INVALID'))
         const note = formText(form, 'note')
+        // Once the sale's shift is closed, cash goes into the drawer that also pays refunds.
+        const isClosed = sale.shiftId && !isOpenShift(findById(state.shifts, sale.shiftId))
+        const isCash = findById(methods, methodId)?.type === 'cash'
         await client.command('sale.tip', {
           saleId: id,
           methodId,
           amount,
+          ...(isClosed && isCash && shift && { shiftId: shift.id }),
           ...(staffId && { staff: [{ staffId }] }),
           ...(note && { note }),
         })
