@@ -140,7 +140,8 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     )
   }
 
-  const canReview = () => isShopManager(client.state, staffActor(client.state, identity.actor()))
+  const canReview = () =>
+    isShopManager(client.state, staffActor(client.state, identity.actor())) && identity.can('stock.review')
 
   /** Shown to the user as a page of its own, although it is a tab of the activity page. */
   const isReviewOpen = () => client.page.view === REVIEW_TAB.opens && client.page.tab === REVIEW_TAB.key && canReview()

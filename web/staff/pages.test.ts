@@ -39,6 +39,13 @@ test('a direct transfer is offered only to managers of several stores', () => {
   expect(transfers(['main'])).not.toContain('stock-transfer')
 })
 
+test('managers who may not approve reports aren’t offered to announce deliveries', () => {
+  const staff = [{ id: 'ana', name: 'Ana', role: 'manager' }] as State['staff']
+  const deliveries = (rights: string[]) => `${pagesOfAna({ staff }, rights)['staff-deliveries']().text}`
+  expect(deliveries(['stock.submit', 'stock.review'])).toContain('expect-delivery')
+  expect(deliveries(['stock.submit'])).not.toContain('expect-delivery')
+})
+
 test('the number of drafts leaves out a delivery that a colleague has received', () => {
   const client = {
     state: shop({ staffExpectedDeliveries: [] }),

@@ -54,10 +54,11 @@ type PagesClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView
 
 export function createStaffPages(client: PagesClient, { actorId }: { actorId(): string }) {
   const storeId = () => client.page.activeStore
-  const isManager = () => isShopManager(client.state, actorId())
+  /** True for managers who may approve reports, which all that managers do here needs. */
+  const isManager = () => isShopManager(client.state, actorId()) && client.can('stock.review')
   const isOn = (flag: keyof StaffConfig) => client.state.staffConfig?.[flag] !== false
   /** Managers may also count and move stock directly, without approval. */
-  const canWriteStock = () => isManager() && client.can('stock.write')
+  const canWriteStock = () => isShopManager(client.state, actorId()) && client.can('stock.write')
   const isReviewing = () => isManager() && client.page.tab === REVIEW_TAB
 
   // ---------- rows ----------
