@@ -88,7 +88,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
 
   function tiles({ id, kind }: Engagement, remaining: number, heldAmount: number): Markup {
     const deposit = t(kind === 'layaway' ? 'orders.instalment' : 'orders.takeDeposit')
-    return html`<div class="action-tiles">${remaining > 0 && tile('cash', deposit, 'order-deposit', id)}${tile('print', t('orders.voucher'), 'order-voucher', id)}${
+    return html`<div class="action-tiles">${remaining > 0 && client.can('account.settle') && tile('cash', deposit, 'order-deposit', id)}${tile('print', t('orders.voucher'), 'order-voucher', id)}${
       heldAmount > 0 && tile('receipt', t('orders.depositReceipt'), 'order-receipt', id)
     }</div>`
   }
