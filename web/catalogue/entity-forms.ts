@@ -1,3 +1,4 @@
+import { decide } from '../../shared/access/decision.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { Client, OpensSheets, SheetListener } from '../client/client.ts'
@@ -92,7 +93,11 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
     const row: FormRow = { ...prefill, ...stored, id: stored?.id ?? client.uid() }
     const { label, fields, extraContent, read, onAdded, change = [] } = description
 
-    const body = html`${fields.map((formField) => renderField(formField, row))}${extraContent?.(row)}${stored && deleteButton(entity, row.id)}`
+    const { state } = client
+    // Cashiers and waiters may edit customers, but not delete them.
+    const canDelete =
+      stored && decide({ role: client.roleId(), type: 'entity.delete', entity, data: { id: row.id }, state }).ok
+    const body = html`${fields.map((formField) => renderField(formField, row))}${extraContent?.(row)}${canDelete && deleteButton(entity, row.id)}`
     const submit = async (form: HTMLFormElement) => {
       const record = readRecord(description, form)
       const completeRecord = read ? await read(record, form, row) : record
