@@ -404,6 +404,20 @@ test('a slip that was being printed when its till died is listed until it is pri
   expect([again.printed.length, again.ui.slipsToPrint()]).toEqual([1, []])
 })
 
+test('roles that may not print copies are offered only to retry a failed slip', async () => {
+  vi.setSystemTime(NOON)
+  const { save, client, world } = till()
+  world.answers = false
+  await save(1)
+  await client.command('production.send', { ticketId: 't1' })
+  vi.advanceTimersByTime(1_000)
+  const restarted = till(world.state)
+  const offered = () => String(restarted.ui.slipsToCheck()).match(/production-(retry|reprint)/g)
+  expect(offered()).toEqual(['production-retry', 'production-reprint'])
+  restarted.client.can = () => false
+  expect(offered()).toEqual(['production-retry'])
+})
+
 test('a slip is no longer marked as failed if its printer confirms it late', async () => {
   const { client, ui, world, printed, answerPrint, save } = till()
   world.answers = false

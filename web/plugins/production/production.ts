@@ -110,7 +110,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     clearPrintFailure: printing.clearPrintFailure,
     failedSlips,
     slipsToPrint,
-    slipsToCheck: () => unprintedList(slipsToPrint()),
+    slipsToCheck: () => unprintedList(slipsToPrint(), client.can('print.reprint')),
     offerSend,
     unprintedMark,
   } satisfies Screen & Record<string, unknown>

@@ -31,7 +31,7 @@ interface SendSheetDeps {
   failedSlips(ticketId: string): KitchenOrder[]
 }
 
-type SheetClient = SyncingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'now'>
+type SheetClient = SyncingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'now' | 'can'>
 
 function heldNotice({ source, parts }: SendPlan, id: string): Markup | false {
   const heldParts = parts.filter(
@@ -113,7 +113,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const heldHtml = heldNotice(plan, ticketId)
 
     const summary = html`<div class="send-out stack"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${(hasSlips || heldHtml) && sentByOthersNotice(client, ticket)}${unprintedNotice(deps.failedSlips(ticketId), ticketId)}${ranOut.warning}${stationRows(plan)}
+      ${(hasSlips || heldHtml) && sentByOthersNotice(client, ticket)}${unprintedNotice(deps.failedSlips(ticketId), ticketId, client.can('print.reprint'))}${ranOut.warning}${stationRows(plan)}
       ${directDishes.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(directDishes) })}</p>`}${heldHtml}</div>`
     const options =
       canSend &&

@@ -10,12 +10,12 @@ import { notice } from '../../ui/states.ts'
 
 const printButton = (label: TextKey, action: string, id: string) => ghost(t(label), action, { id, small: true })
 
-function printNotice(title: string, reasons: readonly string[], id: string): Markup {
+function printNotice(title: string, reasons: readonly string[], id: string, canReprint: boolean): Markup {
   const lines = reasons.map((reason) => html`<span>${reason}</span>`)
   return notice(lines, 'error', {
     title,
     icon: 'print',
-    actions: html`${printButton('plugin.production.print.retry', 'production-retry', id)}${printButton('plugin.production.print.reprint', 'production-reprint', id)}`,
+    actions: html`${printButton('plugin.production.print.retry', 'production-retry', id)}${canReprint && printButton('plugin.production.print.reprint', 'production-reprint', id)}`,
   })
 }
 
@@ -25,14 +25,18 @@ function failureText(slip: KitchenOrder): string {
   return `${stationLabel(slip)}: ${reason}`
 }
 
-/** Shows one notice for all slips of a ticket. */
-export const unprintedNotice = (slips: readonly KitchenOrder[], ticketId: string): Markup | false =>
-  slips.length > 0 && printNotice(t('plugin.production.print.title'), slips.map(failureText), ticketId)
+/** Shows one notice for all slips of a ticket. Waiters may not print copies. */
+export const unprintedNotice = (
+  slips: readonly KitchenOrder[],
+  ticketId: string,
+  canReprint: boolean,
+): Markup | false =>
+  slips.length > 0 && printNotice(t('plugin.production.print.title'), slips.map(failureText), ticketId, canReprint)
 
 /** A notice for each slip of a device, also for paid tickets and sales at the counter. */
-export const unprintedList = (slips: readonly KitchenOrder[]): Markup | false =>
+export const unprintedList = (slips: readonly KitchenOrder[], canReprint: boolean): Markup | false =>
   slips.length > 0 &&
   fieldGroup(
     t('plugin.production.print.title'),
-    slips.map((slip) => printNotice(ticketTitle(slip.ticketName), [failureText(slip)], slip.id)),
+    slips.map((slip) => printNotice(ticketTitle(slip.ticketName), [failureText(slip)], slip.id, canReprint)),
   )
