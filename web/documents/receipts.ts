@@ -122,7 +122,9 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const printButton = isNewSale
       ? ghost(label, 'print-sale', { id, attrs })
       : primary(label, 'print-sale', id, { attrs })
-    const canSend = client.can('receipt.send')
+    // A till sends only receipts of its own shop.
+    const isFromOtherShop = client.envelope?.principal?.kind === 'device' && otherShopName(client, sale)
+    const canSend = client.can('receipt.send') && !isFromOtherShop
     const chat = canSend && tile('whatsapp', t('whatsapp.button'), 'whatsapp-receipt', id)
     // The shop server mails sales and refunds only.
     const mail = canSend && sale.type !== 'SETTLEMENT' && tile('mail', t('receipt.emailShort'), 'email-receipt', id)
