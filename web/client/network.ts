@@ -12,6 +12,8 @@ interface Network {
    * Time of the server's last answer by this device's clock, or 0 if it isn't known whether the server can be reached.
    */
   answeredAt: number
+  /** How often the connection came back. What was loaded before then may be incomplete. */
+  reconnects: number
   /** The server answers, but no longer accepts this device. */
   signedOut: boolean
   /** The browser hasn't stored this page, so it can't be opened offline. */
@@ -28,12 +30,14 @@ export const initialNetwork = (): Network => ({
   serverUnreachable: false,
   syncDue: false,
   answeredAt: 0,
+  reconnects: 0,
   signedOut: false,
   notKept: false,
 })
 
 export function markServerReachable(page: NetworkMemory, signedOut = false): void {
-  write(page, { answeredAt: Date.now(), serverUnreachable: false, signedOut })
+  const reconnects = page.reconnects + Number(page.serverUnreachable)
+  write(page, { answeredAt: Date.now(), serverUnreachable: false, signedOut, reconnects })
 }
 
 export function markServerUnreachable(page: NetworkMemory): void {
@@ -42,7 +46,7 @@ export function markServerUnreachable(page: NetworkMemory): void {
 
 /** The device has a network again. Whether the server can be reached isn't known yet. */
 export function markNetworkRestored(page: NetworkMemory): void {
-  write(page, { serverUnreachable: false, answeredAt: 0 })
+  write(page, { serverUnreachable: false, answeredAt: 0, reconnects: page.reconnects + 1 })
 }
 
 export function setSyncStatus(page: NetworkMemory, syncRunning: boolean, lastError: string): void {

@@ -13,6 +13,7 @@ test('the list of goods that don’t sell is also shown offline, with a note', a
   const hats = item('hat', 60_000, { trackStock: true, stockByStore: { main: 9 } })
   const client = {
     state: shop({ items: [hats], history: { stockFrom: '2026-02-20T16:00:00.000Z' } }),
+    page: {},
     networkDown: () => true,
     now: () => NOON,
     money: String,

@@ -6,6 +6,7 @@ test('a purchase proposal stays the same while it is open, and is updated for th
   const goods = item('beans', 50_000, { trackStock: true, stockByStore: { main: 2 }, reorder: { main: { max: 10 } } })
   const client = {
     state: shop({ items: [goods] }),
+    page: {},
     networkDown: () => true,
     now: () => NOON,
     render: vi.fn(),
@@ -33,6 +34,7 @@ test('a purchase proposal is requested only after the queue was synced', async (
   const client = {
     state: shop(),
     envelope,
+    page: {},
     networkDown: () => false,
     sync: async () => {
       requests.push('sync')
@@ -46,4 +48,24 @@ test('a purchase proposal is requested only after the queue was synced', async (
   createReplenishReports(client as unknown as ReplenishReportsClient).getReport('to-order', { storeId: 'main' })
   await vi.waitFor(() => expect(client.render).toHaveBeenCalled())
   expect(requests).toEqual(['sync', 'report'])
+})
+
+test('a purchase proposal from offline data is replaced by the server’s once the connection is back', async () => {
+  let isDown = true
+  const client = {
+    state: shop(),
+    envelope: { principal: { kind: 'owner' }, outbox: [] },
+    page: { reconnects: 0 },
+    networkDown: () => isDown,
+    request: async () => ({ suppliers: [] }),
+    now: () => NOON,
+    render: vi.fn(),
+    errorText: String,
+  }
+  const reports = createReplenishReports(client as unknown as ReplenishReportsClient)
+  const isLocal = () => reports.getReport('to-order', { storeId: 'main' }).isLocal
+  await vi.waitFor(() => expect(isLocal()).toBe(true))
+  isDown = false
+  client.page.reconnects++
+  await vi.waitFor(() => expect(isLocal()).toBe(false))
 })

@@ -33,6 +33,7 @@ export interface ReportResult<Report> {
 interface CachedReport extends ReportResult<unknown> {
   state: State
   loadedAt: number
+  reconnects: number
 }
 
 /** Every sale changes the state, but a list shouldn't change that often while somebody reads it. */
@@ -67,9 +68,10 @@ export function createReplenishReports(client: ReplenishReportsClient) {
     const key = JSON.stringify([kind, params])
     const cached = cache.get(key)
     const now = Date.parse(client.now())
+    const { reconnects } = client.page
     const isFresh = cached && (cached.error || cached.state === client.state || now - cached.loadedAt < CACHE_MS)
-    if (isFresh) return cached as ReportResult<ReportOf<K>>
-    const loading: CachedReport = { state: client.state, loadedAt: now, value: cached?.value }
+    if (isFresh && cached.reconnects === reconnects) return cached as ReportResult<ReportOf<K>>
+    const loading: CachedReport = { state: client.state, loadedAt: now, reconnects, value: cached?.value }
     cache.set(key, loading)
     void loadReport(kind, params, loading)
     return loading as ReportResult<ReportOf<K>>

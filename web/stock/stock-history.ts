@@ -38,6 +38,7 @@ const isFilterName = (name: string | undefined): name is FilterName =>
 interface Report {
   key: string
   state: State
+  reconnects: number
   value?: StockCard | PastValuation
   error?: string
 }
@@ -88,13 +89,19 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     }
   }
 
-  /** Loads again after every change of the state, since sales on other tills also move the stock. */
+  /** Loads again after every change of the state, since sales on other tills also move the stock, and after an outage. */
   function currentReport(view: HistoryView): Report {
     const { state, envelope } = client
+    const { reconnects } = client.page
     const key = JSON.stringify([view, buildQuery(), envelope?.principal, client.actor()])
-    if (lastReport?.key === key && lastReport.state === state) return lastReport
+    if (lastReport?.key === key && lastReport.state === state && lastReport.reconnects === reconnects) return lastReport
     // The old value is shown until the new one arrives.
-    lastReport = { key, state, ...(lastReport?.key === key && lastReport.value && { value: lastReport.value }) }
+    lastReport = {
+      key,
+      state,
+      reconnects,
+      ...(lastReport?.key === key && lastReport.value && { value: lastReport.value }),
+    }
     loadReport(view, lastReport)
     return lastReport
   }

@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest'
-import { shop } from '../../../shared/testing/shop.ts'
+import { expect, test, vi } from 'vitest'
+import { NOON, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
+import { initialNetwork, markNetworkRestored } from '../../client/network.ts'
+import { t } from '../../i18n.ts'
 import { pageWith } from '../../ui/fake-page.ts'
+import { html } from '../../ui/html.ts'
 import { createServicePoolUI } from './service-pool.ts'
 
 test('the service charge page offers the period of a voided pool again', () => {
@@ -31,4 +34,31 @@ test('the service charge page offers the period of a voided pool again', () => {
   expect(period()).toEqual(['2027-01-01', '2027-01-02'])
   client.state = stateWith('voided')
   expect(period()).toEqual(['2026-12-01', '2026-12-31'])
+})
+
+test('the preview of the service pool is requested again once the connection is back', async () => {
+  let isDown = true
+  const page = { activeStore: 'main', ...initialNetwork() }
+  const request = vi.fn(() => new Promise(() => undefined))
+  const client = {
+    state: shop(),
+    envelope: { outbox: [] },
+    page,
+    request,
+    now: () => NOON,
+    networkDown: () => isDown,
+    render: () => undefined,
+    errorText: String,
+    money: String,
+  }
+  const { pages } = createServicePoolUI(
+    client as never,
+    { document: { querySelector: () => null }, commissions: () => '' } as never,
+  )
+  const content = () => html`${pages['service-pool']()}`.text
+  await vi.waitFor(() => expect(content()).toContain(t('plugin.team.pool.unavailable')))
+  isDown = false
+  markNetworkRestored(page as never)
+  content()
+  expect(request).toHaveBeenCalledOnce()
 })

@@ -38,6 +38,7 @@ interface PoolView {
   error: string
   /** Time of the request, in milliseconds. */
   at: number
+  reconnects: number
   /** Keeps the form open on phones until the figures are requested. */
   keepsFormOpen: boolean
 }
@@ -71,8 +72,9 @@ export function createServicePoolUI(
     const { activeStore: storeId } = client.page
     const last = standingPools(client.state, storeId).at(-1)
     if (savedView?.storeId === storeId && savedView.lastPoolId === last?.id) {
-      if (savedView.state === 'ready' && nowMs() - savedView.at > MAX_PREVIEW_AGE_MS)
-        void updatePreview(savedView.terms)
+      const isOld = nowMs() - savedView.at > MAX_PREVIEW_AGE_MS
+      const mayWorkNow = savedView.error && savedView.reconnects !== client.page.reconnects
+      if (savedView.state === 'ready' && (isOld || mayWorkNow)) void updatePreview(savedView.terms)
       return savedView
     }
     // The period of a voided pool has to be shared again.
@@ -81,8 +83,8 @@ export function createServicePoolUI(
       ...defaultTerms(last, witaDay(client.now())),
       ...(voided && { from: voided.from, to: voided.to }),
     }
-    const lastPoolId = last?.id
-    savedView = { storeId, lastPoolId, terms, preview: null, state: 'asked', error: '', at: 0, keepsFormOpen: false }
+    const unknown = { preview: null, state: 'asked', error: '', at: 0, reconnects: 0, keepsFormOpen: false } as const
+    savedView = { storeId, lastPoolId: last?.id, terms, ...unknown }
     void updatePreview(savedView.terms)
     return savedView
   }
@@ -114,7 +116,7 @@ export function createServicePoolUI(
     const view = savedView
     if (!view) return
     const request = ++lastRequest
-    Object.assign(view, { terms, state: 'asked', error: '', at: nowMs() })
+    Object.assign(view, { terms, state: 'asked', error: '', at: nowMs(), reconnects: client.page.reconnects })
     try {
       const answer = await loadPreview(view.storeId, terms)
       if (request !== lastRequest) return
