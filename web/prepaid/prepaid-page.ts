@@ -11,6 +11,7 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatDate, t } from '../i18n.ts'
+import { DEFAULT_WINDOW_DAYS } from '../sales/older-receipts.ts'
 import { downloadAccountantFile } from '../shell/accountant-file.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { textField } from '../ui/fields.ts'
@@ -18,6 +19,7 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, panel, textButton } from '../ui/kit.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
 import { reportStoreAccess, shopChips } from '../ui/report-stores.ts'
+import { notice } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createReportLoader } from './served-prepaid.ts'
 import { createValueItemSheet, type ValueFieldSet } from './value-item-sheet.ts'
@@ -132,6 +134,9 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     const report = loadReport({ storeId: selectedShop() })
     const lots = prepaidLots(state, { at })
     const items = state.items.filter(({ kind, active, deleted }) => kind === 'value' && active !== false && !deleted)
+    const days = Number(state.history?.days) || DEFAULT_WINDOW_DAYS
+    const offlineNotice =
+      report.lacksMoves && client.networkDown() && notice(t('history.offlineReport', { count: days }), 'off')
     const buttons = [
       ghost(t('prepaid.page.csvLots'), 'prepaid-csv', { id: 'lots', icon: 'download' }),
       ghost(t('prepaid.page.csvMoves'), 'prepaid-csv', { id: 'moves', icon: 'download' }),
@@ -148,7 +153,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     }
     const code = textField('last4', t('prepaid.page.last4'), last4, TAIL_LENGTH, options)
     const historyContent = html`${code}<div data-card-history>${cardHistory()}</div>`
-    return html`<main class="main office headed prepaid">${shopChips(shopOptions(), 'prepaid-store', selectedShop())}${pageHeading('', '', buttons)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), expiringList)}${panel(t('prepaid.page.items'), itemList, add)}</div>${panel(t('prepaid.page.history'), historyContent)}</div></main>`
+    return html`<main class="main office headed prepaid">${shopChips(shopOptions(), 'prepaid-store', selectedShop())}${pageHeading('', '', buttons)}${offlineNotice}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), expiringList)}${panel(t('prepaid.page.items'), itemList, add)}</div>${panel(t('prepaid.page.history'), historyContent)}</div></main>`
   }
 
   function exportRows(file: 'lots' | 'moves'): Promise<void> {

@@ -10,6 +10,7 @@ function loadReport(query: { code?: string }): string[] {
   const client = {
     state: shop({ history: { partial: true } }),
     envelope: { principal: { kind: 'owner' }, outbox },
+    page: {},
     now: () => NOON,
     networkDown: () => false,
     sync: async () => received.push(...outbox.splice(0)),
@@ -27,4 +28,10 @@ test('the code of a gift card is never sent as part of a web address', async () 
 test('the prepaid report is requested after the changes of this device are sent', async () => {
   const received = loadReport({})
   await expect.poll(() => received).toEqual(['value.adjust', expect.stringContaining('kind=prepaid')])
+})
+
+test('without the server, the prepaid report is marked as lacking older movements', () => {
+  const client = { state: shop({ history: { partial: true } }), page: {}, now: () => NOON, networkDown: () => true }
+  const load = createReportLoader(client as unknown as Parameters<typeof createReportLoader>[0], () => undefined)
+  expect(load({}).lacksMoves).toBe(true)
 })

@@ -11,6 +11,11 @@ import { withParams } from '../device/transport.ts'
 
 type ServedClient = ReportReader & Pick<Client, 'state' | 'request' | 'now'>
 
+interface ServedReport extends PrepaidReport {
+  /** Calculated on this device, which lacks older movements. */
+  lacksMoves?: boolean
+}
+
 interface ReportQuery {
   storeId?: string
   code?: string
@@ -23,11 +28,12 @@ export function createReportLoader(client: ServedClient, onAnswer: () => void) {
   const answers = new Map<string, PrepaidReport | null>()
 
   /** Returns this device's report until the server's has arrived, which `onAnswer` announces. */
-  return function loadReport(query: ReportQuery): PrepaidReport {
+  return function loadReport(query: ReportQuery): ServedReport {
     const { state } = client
     const at = client.now()
     const { sales, valueReceipts = [], history } = state
-    const key = JSON.stringify([query, sales.length, valueReceipts.length, sales.at(-1)?.id])
+    const { reconnects } = client.page
+    const key = JSON.stringify([query, sales.length, valueReceipts.length, sales.at(-1)?.id, reconnects])
     const cached = answers.get(key)
     if (cached) return cached
     if (cached === undefined && history?.partial && serverReports(client) && !client.networkDown()) {
@@ -45,6 +51,6 @@ export function createReportLoader(client: ServedClient, onAnswer: () => void) {
       // If the server can't answer, this device's data has to do.
       ask().catch(() => undefined)
     }
-    return prepaidReport(state, { ...query, at })
+    return { ...prepaidReport(state, { ...query, at }), lacksMoves: history?.partial === true }
   }
 }
