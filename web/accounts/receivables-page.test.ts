@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { receivablesReport } from '../../shared/accounts/statement.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { html } from '../ui/html.ts'
@@ -21,4 +21,17 @@ test('the receivables page reloads its report after a payment', async () => {
   const payments = [{ methodId: 'cash', amount: 45_000 }]
   client.state = run(client.state, command('account.settle', { customerId: 'sari', amount: 45_000, payments }))
   await expect.poll(list).not.toContain('Sari')
+})
+
+test('the receivables page repeats a failed request once the connection is back', async () => {
+  const served = { receivables: vi.fn(() => Promise.reject(new Error('No answer'))) }
+  const page = { view: 'receivables', listLimit: 10, reconnects: 0 }
+  const client = { state: shop(), page, now: () => NOON, errorText: String, render() {} }
+  const deps = { served, storeAllowed: () => true } as unknown as Parameters<typeof createReceivables>[1]
+  const { pages } = createReceivables(client as unknown as Parameters<typeof createReceivables>[0], deps)
+  await expect.poll(() => html`${pages.receivables()}`.text).toContain('No answer')
+  expect(served.receivables).toHaveBeenCalledOnce()
+  page.reconnects++
+  pages.receivables()
+  expect(served.receivables).toHaveBeenCalledTimes(2)
 })

@@ -61,11 +61,11 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   /** Without “all shops”, if the user may only see some of them. */
   const shopOptions = () => reportStoreAccess(client.state.stores, storeAllowed, '').options(store)
   const selectedShop = () => store || (shopOptions()[0]?.id ?? '')
-  /** Changes with the filters, and with each payment or transfer that this device knows of. */
+  /** Changes with the filters, after an outage, and with each payment or transfer that this device knows of. */
   const key = () => {
     const { accountPayments, valueReceipts, valueEntries } = client.state
     const moveCounts = [accountPayments, valueReceipts, valueEntries].map((rows) => rows?.length)
-    return [selectedShop(), kind, ...moveCounts].join('|')
+    return [selectedShop(), kind, client.page.reconnects, ...moveCounts].join('|')
   }
   const nowMs = () => Date.parse(client.now())
 
