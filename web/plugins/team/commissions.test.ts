@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
-import { shop } from '../../../shared/testing/shop.ts'
+import { NOON, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
+import { t } from '../../i18n.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
+import { formWith } from '../../ui/fake-page.ts'
+import { html } from '../../ui/html.ts'
 import { createCommissionsUI } from './commissions.ts'
 
 test('the commissions of a store don’t show the preview of another store', async () => {
@@ -26,4 +29,18 @@ test('the commissions of a store don’t show the preview of another store', asy
   page.activeStore = 'beach'
   actions['commissions-open']()
   expect(sheet).not.toContain('Validate the statement')
+})
+
+test('the commissions of a period with receipts that only the server has are refused offline', async () => {
+  const form = formWith(html`<input name="from" value="2020-01-01"><input name="to" value="2020-01-31">`)
+  form.id = 'modal-form'
+  const client = {
+    state: shop({ history: { partial: true, from: NOON } }),
+    page: { activeStore: 'main', presses: 0 },
+    networkDown: () => true,
+    errorText: String,
+  }
+  const { actions } = createCommissionsUI(client as never, { document: form.ownerDocument })
+  const button = { dataset: { commissionAction: 'preview' } } as unknown as HTMLElement
+  await expect(actions.commission(button)).rejects.toThrow(t('plugin.team.commission.unavailable'))
 })

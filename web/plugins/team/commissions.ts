@@ -152,7 +152,12 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
   }
 
   async function loadPreview({ from, to }: { from: string; to: string }): Promise<CommissionPreview> {
-    if (!canAskServer(client)) return computeCommissions(client.state, storeId(), from, to)
+    if (!canAskServer(client)) {
+      const { partial, from: firstReceipt } = client.state.history ?? {}
+      // Without older receipts, people who sold would seem to have earned nothing.
+      if (partial && typeof firstReceipt === 'string' && from <= witaDay(firstReceipt)) failUnavailable()
+      return computeCommissions(client.state, storeId(), from, to)
+    }
     const query = { kind: 'commissions', storeId: storeId(), from, to }
     const answer = (await client.request('GET', withParams('/api/reports', query))) as {
       commissions?: CommissionPreview
