@@ -36,6 +36,8 @@ function faultText({ key, values }: Fault<AnyFault>): string {
 
 const STOCK_REFUSAL = /"(.*)"(?: \(([^)]*)\))? at \S+ has (-?[\d.]+), needs ([\d.]+)/
 const LEADING_CODE = /^[A-Z][A-Z0-9_]*: /
+/** What browsers and the build say if a part of the program can't be loaded. */
+const MISSING_PART = /dynamically imported module|importing a module script|preload CSS/i
 
 interface ErrorTextDeps {
   state(): State | null
@@ -92,6 +94,6 @@ export function createErrorText({ state, maySetUp, isSelling, isPickup, isTill }
       return (text.includes(detail) && fieldErrorText(detail, fieldName)) || text
     }
     if (status && /^HTTP \d+$/.test(message)) return t('error.http', { status })
-    return message
+    return MISSING_PART.test(message) ? t('pages.loadFailedHint') : message
   }
 }
