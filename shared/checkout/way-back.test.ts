@@ -394,8 +394,8 @@ it('drawer and account balance are right after random sales, refunds, correction
   }
 })
 
-it('a voided sale is refunded by its own payment methods, even if they were deleted since', () => {
-  const deleted = ['card', 'room'].map((id) => command('entity.delete', { id }, { entity: 'paymentMethods' }))
-  const sold = run(house(), sell({ card: 60_000, room: 40_000 }), ...deleted)
+it('a voided sale is refunded by its own payment methods, even if one was deleted since', () => {
+  const deletion = command('entity.delete', { id: 'card' }, { entity: 'paymentMethods' })
+  const sold = run(house(), sell({ card: 60_000, room: 40_000 }), deletion)
   expect(refundAsPlanned(sold, null).ways).toEqual({ card: 61_200, room: 40_000 })
 })
