@@ -105,6 +105,19 @@ test('an imported new item gets the taxes of the other items, unless its categor
   expect(rows.map(({ trackStock, taxIds }) => ({ trackStock, taxIds }))).toEqual([{ taxIds: ['pb1'] }, {}])
 })
 
+test('an imported new price applies to the variants that had the former one', () => {
+  const { rows } = read('id,name,price\nrice,Beras,18000')
+  expect(rows).toMatchObject([
+    {
+      price: 18_000,
+      variants: [
+        { id: 'red', price: 16_000 },
+        { id: 'white', price: 18_000 },
+      ],
+    },
+  ])
+})
+
 test('an imported variant keeps the id of the existing variant with its name', () => {
   const cell = (value: unknown) => `"${JSON.stringify(value).replaceAll('"', '""')}"`
   const variants = cell([{ name: 'Putih', price: 17_000 }, { name: 'Hitam' }])

@@ -126,6 +126,12 @@ function createCodeIndex(items: State['items']) {
   return { assertCodesFree, lineByCode }
 }
 
+/** Gives an item's new price to the variants that cost what the item cost, as its form does. */
+function variantPrices({ price: formerPrice, variants }: Item, { price, variants: typed }: PlainObject): PlainObject {
+  if (price === undefined || typed || !variants?.length) return {}
+  return { variants: variants.map((variant) => (variant.price === formerPrice ? { ...variant, price } : variant)) }
+}
+
 /**
  * Reads and validates a file, and changes nothing yet. Throws if the file as a whole is unusable. Faulty rows are
  * listed in `errors` with the row number that the spreadsheet shows.
@@ -199,7 +205,7 @@ export function itemImport(
       const value = READERS[column](cells[column] ?? '', context, column)
       if (value !== undefined) row[FIELD_BY_COLUMN[column] ?? column] = value
     }
-    if (stored) return row
+    if (stored) return { ...row, ...variantPrices(stored, row) }
     if (!countsUnlisted && !row.stockByStore) row.trackStock ??= false
     const taxIds = defaultTaxIds(row as Partial<Item>)
     return taxIds.length ? { ...row, taxIds } : row
