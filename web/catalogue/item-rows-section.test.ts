@@ -31,7 +31,7 @@ test('a new price of an item applies to the variants that had its former price',
   const facet = variantsFacet(item('coffee', 20_000, { variants: prices }))
   const page = pageWith(html`<form><input name="price" value="20000">${facet}</form>`)
   const price = page.querySelector('[name="price"]') as HTMLInputElement
-  for (const typed of ['', '22000', '23000']) {
+  for (const typed of ['', '26000', '23000']) {
     price.value = typed
     updateVariantPrices(price)
   }

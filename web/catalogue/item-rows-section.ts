@@ -52,7 +52,10 @@ export function updateVariantPrices({ form, value, defaultValue, dataset }: HTML
   if (!form || !value) return
   for (const variant of findRows(form, 'variants')) {
     const price = variant.querySelector<HTMLInputElement>('[data-col="price"]')
-    if (price?.value && price.value === formerPrice) price.value = value
+    if (!price?.value) continue
+    // A price of its own stays, even if the item costs the same for a moment.
+    if (price.value !== formerPrice) price.dataset.own = ''
+    else if (price.dataset.own === undefined) price.value = value
   }
   dataset.formerPrice = value
 }
