@@ -31,10 +31,15 @@ test('a tax stays included in prices if its type is changed to PB1 and back', ()
   const included = page.querySelector('[name="included"]') as HTMLInputElement
   const kind = page.querySelector('[name="kind"]') as HTMLInputElement
   const [listener] = createSimpleForms({ state: shop() } as never).taxes().change ?? []
-  const states = ['pb1', 'standard'].map((value) => {
+  const isIncludedAs = (value: string) => {
     kind.value = value
     listener?.run(kind, {} as Event)
     return included.checked
-  })
-  expect(states).toEqual([false, true])
+  }
+  expect(['pb1', 'standard'].map(isIncludedAs)).toEqual([false, true])
+  // Ticked while the type was wrong.
+  included.checked = false
+  isIncludedAs('pb1')
+  included.checked = true
+  expect(isIncludedAs('standard')).toBe(true)
 })

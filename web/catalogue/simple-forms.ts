@@ -128,12 +128,11 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
         run(select) {
           const included = select.form?.querySelector<HTMLInputElement>('[name="included"]')
           if (!included) return
-          const { dataset } = included
+          const { checked, dataset } = included
           const isOrder = isOrderTax({ kind: select.value })
-          const isIncluded = (dataset.before ?? String(included.checked)) === 'true'
-          included.checked = isIncluded && !isOrder
-          if (isOrder) dataset.before = String(isIncluded)
-          else delete dataset.before
+          included.checked = !isOrder && (checked || dataset.before !== undefined)
+          if (!isOrder) delete dataset.before
+          else if (checked) dataset.before = ''
         },
       },
     ],
