@@ -32,11 +32,16 @@ test('the stock movements of another shop begin with their first page', () => {
   expect(content()).toContain('>ubud</td>')
 })
 
-test('the stock movements of all items are listed once the chosen item was deleted', () => {
-  const { history, content } = openHistory()
-  const allItems = content()
-  history.changeFilter({ dataset: { stockFilter: 'itemId' }, value: 'deleted' } as never)
-  expect(content()).toBe(allItems)
+test('stock movements are listed again once the chosen item or variant was deleted', () => {
+  const adjustment = command('stock.adjust', { itemId: 'beer', quantity: 1, reason: 'gift' })
+  const { history, content } = openHistory(run(stockRoom(), adjustment))
+  const choose = (stockFilter: string, value: string) => {
+    history.changeFilter({ dataset: { stockFilter }, value } as never)
+    return content()
+  }
+  const [allMovements, itsMovements] = [content(), choose('itemId', 'beer')]
+  expect(choose('variantId', 'deleted')).toBe(itsMovements)
+  expect(choose('itemId', 'deleted')).toBe(allMovements)
 })
 
 test('the stock history is loaded once the connection is back, though no stock has moved', async () => {

@@ -117,8 +117,9 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       return html`<div class="stock-filters">${filterField('asOf', t('stockcard.asOf'), 'date')}</div>`
     const { items } = client.state
     const tracked = items.filter((item) => !item.deleted && keepsStock(item))
-    if (!findById(tracked, filter.itemId)) Object.assign(filter, { itemId: '', variantId: '' })
+    if (!findById(tracked, filter.itemId)) filter.itemId = ''
     const variants = findById(items, filter.itemId)?.variants ?? []
+    if (!findById(variants, filter.variantId)) filter.variantId = ''
     return html`<div class="stock-filters">
       ${filterField('itemId', t('common.item'), 'select', { options: [{ id: '', name: t('stockcard.choose') }, ...tracked] })}
       ${filterField('variantId', t('doc.lineVariant'), 'select', { options: [{ id: '', name: t('stockcard.all') }, ...variants] })}
@@ -218,7 +219,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     const { activeStore } = client.page
     if (activeStore !== shownStore) offset = 0
     shownStore = activeStore
-    // Drawn first, since they clear an item that was deleted.
+    // Drawn first, since they clear an item or variant that was deleted.
     const fields = filters(view)
     const report = html`<div class="stack">${reportContent(view)}</div>`
     return live('div', { class: 'stock-history stack' }, fields, report)
