@@ -6,7 +6,7 @@ import { type Buttons, ghost, iconButton, textButton } from '../ui/kit.ts'
 
 /** Catalogue items that are selected for labels. The selection lasts until the client is closed. */
 
-export function createLabelSelection(client: Pick<Client, 'render'>, page: Document) {
+export function createLabelSelection(client: Pick<Client, 'render' | 'can'>, page: Document) {
   const selection = new Set<string>()
   /** Phones show checkboxes only in this mode. */
   let isSelecting = false
@@ -27,7 +27,7 @@ export function createLabelSelection(client: Pick<Client, 'render'>, page: Docum
   function toolbar(): Buttons {
     const count = selection.size
     return [
-      ghost(t('labels.generate'), 'labels-generate', { icon: 'barcode' }),
+      client.can('stock.write') && ghost(t('labels.generate'), 'labels-generate', { icon: 'barcode' }),
       ghost(count ? t('labels.printCount', { count }) : t('labels.print'), 'labels-print', { icon: 'print' }),
     ]
   }

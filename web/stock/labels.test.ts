@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { stockRoom } from '../../shared/testing/stock-room.ts'
 import { pageWith } from '../ui/fake-page.ts'
+import { html } from '../ui/html.ts'
 import { createLabelsUI } from './labels.ts'
 
 test.each([true, false])('labels offer to make missing codes if the role may save them: %s', (canWrite) => {
@@ -15,5 +16,6 @@ test.each([true, false])('labels offer to make missing codes if the role may sav
   }
   const labels = createLabelsUI(client as never, { page: pageWith(), bridge: { native: () => false } } as never)
   labels.actions['labels-staff-document']?.({ dataset: { id: 'in' } } as never)
-  expect(sheet.includes('labels-generate')).toBe(canWrite)
+  const offers = [sheet, html`${labels.labels.toolbar()}`.text]
+  expect(offers.map((text) => text.includes('labels-generate'))).toEqual([canWrite, canWrite])
 })
