@@ -85,8 +85,9 @@ test('saving the plugins sends only the switches that were changed in the form',
   expect(sent.join()).not.toContain('beach')
 })
 
-test('a plugin that was turned off in all stores is off in a new store', async () => {
-  const saved = await saveSwitches(state, ['main', 'beach'])
+test('a plugin that was turned off in all open stores is off in a new store', async () => {
+  const closed = command('entity.upsert', { id: 'closed', name: 'Closed', active: false }, { entity: 'stores' })
+  const saved = await saveSwitches(run(state, closed), ['main', 'beach'])
   const ubud = command('entity.upsert', { id: 'ubud', name: 'Ubud' }, { entity: 'stores' })
   expect(pluginActive(run(saved.state, ubud), 'restaurant', 'ubud')).toBe(false)
 })

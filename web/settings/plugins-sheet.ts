@@ -155,7 +155,7 @@ export function createPluginsUI(client: PluginsClient) {
   async function save(form: HTMLFormElement): Promise<void> {
     for (const [type, data] of pluginChanges(client.state, readChangedFields(form))) {
       await client.command(type, data)
-      const isOn = client.state.stores.some((store) => pluginActive(client.state, data.id, store.id))
+      const isOn = activeStores(client.state).some((store) => pluginActive(client.state, data.id, store.id))
       // While the shop's own switch is on, the plugin is on in each new store.
       if (type === 'plugins.disable' && !isOn) await client.command(type, { id: data.id })
     }
