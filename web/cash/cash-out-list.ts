@@ -24,7 +24,7 @@ export function createCashOutList(client: CashOutClient, { reasonLabel }: CashOu
   function cashOutRow(movement: CashMovement, keeper: string): Markup {
     const { supplierId, supplierName, note, actor, at, amount, photos = [] } = movement
     const colleague = actor !== keeper && staffName(client.state, actor)
-    const supplier = supplierName || findById(client.state.suppliers, supplierId)?.name || supplierId
+    const supplier = supplierName || findById(client.state.suppliers, supplierId)?.name
     const thumbs = photos.map(
       (photo, index) => html`<img src="${client.mediaSrc(photo)}" alt="${t('shift.photoAlt', { n: index + 1 })}">`,
     )
