@@ -186,7 +186,7 @@ test('saving an item without changes keeps all of its data', async () => {
       },
     },
   ]
-  for (const item of items) await shop.upsert('items', item)
+  for (const item of items) await shop.upsert('items', { lowStockThreshold: 5, ...item })
   const stored = async () => {
     const { items, modifierGroups } = await shop.state()
     return { items, modifierGroups }

@@ -27,7 +27,7 @@ export interface StockSlot extends StockThreshold {
 
 const WORST_FIRST: readonly StockStatus[] = ['out', 'low', 'ok']
 
-export function stockThreshold(state: State, item: Partial<Item>): StockThreshold {
+export function stockThreshold(state: State, item: Item): StockThreshold {
   const candidates: ReadonlyArray<readonly [unknown, ThresholdSource]> = [
     [item.lowStockThreshold, 'item'],
     [item.reorderPoint, 'item'],
@@ -41,7 +41,7 @@ export function stockThreshold(state: State, item: Partial<Item>): StockThreshol
   return { threshold: LOW_STOCK_DEFAULT, source: 'default' }
 }
 
-export function lowStockThreshold(state: State, item: Partial<Item>): number {
+export function lowStockThreshold(state: State, item: Item): number {
   return stockThreshold(state, item).threshold
 }
 

@@ -3,7 +3,6 @@ import { createTaxDefaults, tracksStockByDefault } from '../../shared/catalogue/
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
 import { isOrderTax, itemTaxClass, serviceExempt } from '../../shared/receipts/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import { lowStockThreshold } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../client/client.ts'
 import { isMediaRef } from '../device/media.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -19,6 +18,8 @@ import { webAddress } from '../ui/web-address.ts'
 import { createCategoryField } from './category-field.ts'
 
 /** The plain fields of the item form. */
+
+const DEFAULT_LOW_STOCK = 5
 
 export interface FieldsDeps {
   /** True if the camera can scan codes on this device. */
@@ -36,6 +37,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
 
   function mainFields(item: Partial<Item>, isNew: boolean): Content {
     const amountOptions = { min: 0, step: 0.01 }
+    const lowStockThreshold = item.lowStockThreshold ?? DEFAULT_LOW_STOCK
     // Stock is tracked for stored items without this field. New items follow most others.
     const isTracked = item.trackStock ?? (!isNew || tracksStockByDefault(client.state))
     const quantityOptions = { min: 0, ...QUANTITY_OPTIONS }
@@ -53,7 +55,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
       field('sku', t('item.sku'), item.sku, 'text', { attrs: { maxlength: 64 } }),
       barcodeField(item),
       field('trackStock', t('item.trackStock'), isTracked, 'checkbox'),
-      field('lowStockThreshold', t('item.lowStock'), lowStockThreshold(client.state, item), 'number', quantityOptions),
+      field('lowStockThreshold', t('item.lowStock'), lowStockThreshold, 'number', quantityOptions),
       isNew &&
         field('initialStock', t('item.initialStock'), 0, 'number', {
           ...quantityOptions,
@@ -144,7 +146,6 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
   function readFields(form: HTMLFormElement, stored: Item | undefined): ItemEntry['fields'] {
     const values = formValues(form)
     const text = (name: string) => String(values[name] ?? '').trim()
-    const threshold = Number(text('lowStockThreshold'))
     return {
       name: text('name'),
       price: Number(text('price')),
@@ -160,9 +161,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
       soldByWeight: values.soldByWeight === true,
       active: values.active === true,
       taxIds: checkedValues(form, 'taxIds'),
-      // Stores only a changed threshold, so that the item goes on following the shop's.
-      lowStockThreshold:
-        threshold === lowStockThreshold(client.state, stored ?? {}) ? (stored?.lowStockThreshold ?? null) : threshold,
+      lowStockThreshold: Number(text('lowStockThreshold')),
       supplierId: text('supplierId') || null,
     }
   }
