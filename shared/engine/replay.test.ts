@@ -51,3 +51,16 @@ test('a sale above the maximum amount is refused, but can be replayed if it was 
   expect(() => applyCommand(open, free)).toThrow('data.subtotal exceeds the maximum')
   expect(replayCommand(workingCopy(open), free).sales).toHaveLength(1)
 })
+
+test('replayCommand deletes a payment method that charged accounts, as earlier versions did', () => {
+  const tab = { id: 'tab', name: 'Tab', type: 'account' as const, active: true }
+  const open = shop({ customers: [{ id: 'sari', name: 'Sari' }] })
+  const payments = [{ methodId: 'tab', amount: 25_000 }]
+  const charged = run(
+    { ...open, paymentMethods: [...open.paymentMethods, tab] },
+    command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], customerId: 'sari', payments }),
+  )
+  const remove = command('entity.delete', { id: 'tab' }, { entity: 'paymentMethods' })
+  expect(() => applyCommand(charged, remove)).toThrow('receipts were charged')
+  expect(replayCommand(workingCopy(charged), remove).paymentMethods).toEqual(open.paymentMethods)
+})

@@ -12,6 +12,7 @@ import { normalizeSettings, type Settings } from '../schemas/settings.ts'
 import type { WritableCollection } from '../state/collections.ts'
 import type { Command } from '../state/command.ts'
 import type { CommandTable, Handler, SentCommand } from '../state/command-table.ts'
+import { isReplayed } from '../state/copies.ts'
 import type { EntityRow } from '../state/finalize.ts'
 import { MAX_IMPORT_ROWS } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
@@ -51,6 +52,7 @@ function categoryBlocker(state: State, id: string, at: string): string | null {
  * return to the account then, and would pay out money that nobody had paid.
  */
 function methodBlocker(state: State, id: string): string | null {
+  if (isReplayed(state)) return null
   const isCharge = ({ type, methodId }: PaymentRow) => type === 'account' && methodId === id
   const reason = 'receipts were charged to accounts by this method'
   if (state.paymentCorrections?.some(({ to }) => to.some(isCharge))) return reason
