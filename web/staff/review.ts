@@ -23,16 +23,17 @@ import { documentName, documentStatus, lineLabel, statusName } from './words.ts'
 
 /** Shows documents and transfers to managers, who decide on them before the stock changes. */
 
-type ReviewClient = Pick<Client, 'state' | 'command' | 'money' | 'mediaSrc' | OpensSheets>
+type ReviewClient = Pick<Client, 'state' | 'can' | 'command' | 'money' | 'mediaSrc' | OpensSheets>
 
 const formatSigned = (value: number) => signedMoney(value, (amount) => formatNumber(amount))
 const refuse = (key: Parameters<typeof t>[0]): never => {
   throw new Error(t(key))
 }
-const STATUS_TONES: Readonly<Record<string, 'warn' | 'error'>> = {
+const STATUS_TONES: Readonly<Record<string, 'warn' | 'error' | 'off'>> = {
   submitted: 'warn',
   requested: 'warn',
   rejected: 'error',
+  cancelled: 'off',
 }
 
 export function createReview(client: ReviewClient, { actorId }: { actorId(): string }) {
@@ -168,7 +169,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
   function detailDocument(id: string): void {
     const document = requireDocument(id)
     if (document.actor !== actorId() && !isManager()) refuse('staff.reportOtherMember')
-    const canDecide = isManager() && document.status === 'submitted'
+    const canDecide = isManager() && client.can('stock.review') && document.status === 'submitted'
     const showsComparison = canDecide && document.type === 'inventory_count'
     const rows = document.lines.map((line) =>
       listRow({
