@@ -7,16 +7,12 @@ import { pageWith } from '../../ui/fake-page.ts'
 import { html } from '../../ui/html.ts'
 import { createServicePoolUI } from './service-pool.ts'
 
-test('the service charge page offers the period of a voided pool again', () => {
-  const december = {
-    id: 'december',
-    storeId: 'main',
-    from: '2026-12-01',
-    to: '2026-12-31',
-    options: {},
-    retentions: [],
-  }
-  const stateWith = (status: string) => shop({ servicePools: [{ ...december, status }] } as never)
+test('the service charge page offers the pool that was voided last again', () => {
+  const pool = { storeId: 'main', from: '2026-12-01', options: {}, retentions: [] }
+  const mistyped = { ...pool, id: 'a', to: '2026-12-15', status: 'voided', voidedAt: '2027-01-02T04:00:00Z' }
+  const december = { ...pool, id: 'b', to: '2026-12-31', retentions: [{ key: 'retention', percent: 5 }] }
+  const stateWith = (status: string) =>
+    shop({ servicePools: [mistyped, { ...december, status, voidedAt: '2027-01-03T04:00:00Z' }] } as never)
   const client = {
     state: stateWith('validated'),
     page: { activeStore: 'main' },
@@ -27,13 +23,13 @@ test('the service charge page offers the period of a voided pool again', () => {
   }
   const document = pageWith()
   const { pages } = createServicePoolUI(client as unknown as Client, { document, commissions: () => '' } as never)
-  const period = () => {
+  const terms = () => {
     const page = pageWith(pages['service-pool']())
-    return ['from', 'to'].map((name) => page.querySelector(`[name="${name}"]`)?.getAttribute('value'))
+    return ['from', 'to', 'retention'].map((name) => page.querySelector(`[name="${name}"]`)?.getAttribute('value'))
   }
-  expect(period()).toEqual(['2027-01-01', '2027-01-02'])
+  expect(terms()).toEqual(['2027-01-01', '2027-01-02', '5'])
   client.state = stateWith('voided')
-  expect(period()).toEqual(['2026-12-01', '2026-12-31'])
+  expect(terms()).toEqual(['2026-12-01', '2026-12-31', '5'])
 })
 
 test('the preview of the service pool is requested again once the connection is back', async () => {

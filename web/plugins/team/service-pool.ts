@@ -2,6 +2,7 @@ import { finishSheet } from '../../client/finish-sheet.ts'
 import '../../ui/styles/pool.css'
 import { staffInStore } from '../../../shared/access/write-stores.ts'
 import { clockMinutes, isDay } from '../../../shared/core/business-day.ts'
+import { compareStrings } from '../../../shared/core/groups.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { MAX_POOL_DAYS } from '../../../shared/plugins/team/pool-options.ts'
 import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
@@ -77,10 +78,12 @@ export function createServicePoolUI(
       if (savedView.state === 'ready' && (isOld || mayWorkNow)) void updatePreview(savedView.terms)
       return savedView
     }
-    // The period of a voided pool has to be shared again.
-    const voided = pools(storeId).find(({ status, from }) => status === 'voided' && from > (last?.to ?? ''))
+    // The period of a voided pool has to be shared again. If it was voided several times, the last time counts.
+    const [voided] = pools(storeId)
+      .filter(({ status, from }) => status === 'voided' && from > (last?.to ?? ''))
+      .sort((a, b) => compareStrings(b.voidedAt ?? '', a.voidedAt ?? ''))
     const terms = {
-      ...defaultTerms(last, witaDay(client.now())),
+      ...defaultTerms(voided ?? last, witaDay(client.now())),
       ...(voided && { from: voided.from, to: voided.to }),
     }
     const unknown = { preview: null, state: 'asked', error: '', at: 0, reconnects: 0, keepsFormOpen: false } as const
