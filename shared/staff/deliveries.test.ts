@@ -78,10 +78,14 @@ test('a delivery by size completes a purchase order that names no sizes', () => 
   expect([stockIn(state, 'shirt'), orderOf(state).status]).toEqual([6, 'received'])
 })
 
-test('an ordered delivery can be approved after an item stopped tracking its stock', () => {
+test('an announced delivery can be approved after an item stopped tracking its stock', () => {
   const edit = { ...staffCommand('owner', 'entity.upsert', { id: 'beer', trackStock: false }), entity: 'items' }
-  const state = run(stockRoom(), order(), announces(), edit, receives(beer(24)), approveDocument('in', 9))
-  expect([stockIn(state, 'beer'), orderOf(state).status]).toEqual([12, 'received'])
+  const ordered = run(stockRoom(), order(), announces(), edit, receives(beer(24)), approveDocument('in', 9))
+  expect([stockIn(ordered, 'beer'), orderOf(ordered).status]).toEqual([12, 'received'])
+  const lines = [{ itemId: 'beer' }, { itemId: 'rice' }]
+  const counted = receives([...beer(24), { itemId: 'rice', quantity: 1 }])
+  const promised = run(stockRoom(), announces({ purchaseId: null, lines }), edit, counted, approveDocument('in', 9))
+  expect([stockIn(promised, 'beer'), stockIn(promised, 'rice')]).toEqual([12, 6])
 })
 
 test('a rejected delivery is expected again, with its task', () => {

@@ -8,7 +8,7 @@ import type { StockChange } from '../stock/rows.ts'
 import { applyStaffCount, type CountDocument, countUncounted, valuedComparison } from './count-review.ts'
 import { reopenDelivery } from './deliveries.ts'
 import { findOrderedDelivery, type Reception, receiveOrder } from './order-receipt.ts'
-import type { CountSession, StaffDocument, StaffReview } from './rows.ts'
+import type { CountSession, StaffDocument, StaffLine, StaffReview } from './rows.ts'
 import { requireManager, trimmedText } from './staff-documents.ts'
 
 /** Documents of the staff change the stock only after a manager approved them. */
@@ -59,15 +59,16 @@ function moveGoods(state: State, command: Command, document: Reception | Removal
   applyStockChanges(state, changes, command, { refId: id, refType: 'staff_document' })
 }
 
-/** The receipt of an order brings in the goods that were ordered. Only the others are added here. */
+/**
+ * The receipt of an order brings in the goods that were ordered. Only the others are added here. Announced goods that
+ * don't track their stock are received without a movement.
+ */
 function applyReception(state: State, command: Command, document: Reception): void {
   const orderedDelivery = findOrderedDelivery(state, document)
-  moveGoods(
-    state,
-    command,
-    document,
-    orderedDelivery ? receiveOrder(state, command, document, orderedDelivery) : document.lines,
-  )
+  const lines = orderedDelivery ? receiveOrder(state, command, document, orderedDelivery) : document.lines
+  const isAnnounced = document.data.source === 'expected'
+  const isStocked = ({ itemId }: StaffLine) => findById(state.items, itemId)?.trackStock !== false
+  moveGoods(state, command, document, isAnnounced ? lines.filter(isStocked) : lines)
 }
 
 interface Reviewing {
