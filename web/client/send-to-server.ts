@@ -1,9 +1,9 @@
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
 import { failure } from '../device/failure.ts'
-import type { Client } from './client.ts'
+import type { Client, CommandOptions } from './client.ts'
 import { refusalError } from './error-text.ts'
 
-type ServerClient = Pick<Client, 'envelope' | 'command' | 'sync' | 'persist'>
+export type ServerClient = Pick<Client, 'envelope' | 'command' | 'sync' | 'persist'>
 
 /**
  * Sends a command that only the server can check, since it needs older data than this device has, and waits for the
@@ -14,12 +14,13 @@ export async function sendToServer<T extends CommandType>(
   client: ServerClient,
   type: T,
   data: CommandData<T>,
+  options: Pick<CommandOptions, 'entity'> = {},
 ): Promise<void> {
   if (client.envelope?.demo) {
-    await client.command(type, data)
+    await client.command(type, data, options)
     return
   }
-  const { id } = await client.command(type, data, { serverApplied: true })
+  const { id } = await client.command(type, data, { ...options, serverApplied: true })
   await client.sync(false)
   const refusal = client.envelope?.rejected?.find((row) => row.id === id)
   const isQueued = client.envelope?.outbox.some((command) => command.id === id)

@@ -6,6 +6,7 @@ import type { ActionTable } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { deleteRow, type RemovingClient } from '../shell/entities.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -24,7 +25,7 @@ interface PageDeps extends OrderTypeDeps {
   chargingNotice(): Markup | false
 }
 
-export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps) {
+export function createOrderTypeSettings(client: OrderTypeClient & RemovingClient, deps: PageDeps) {
   const form = createOrderTypeForm(client, deps)
   const nameOf = (type: OrderType) => orderTypeLabel(type, t, t('orderTypes.unnamed'))
   const sortText = ({ name, key, id }: OrderType) => name || key || id
@@ -142,7 +143,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
     const type = findById(orderTypeList(client.state), dataset.id)
     if (!type) return
     const deleteConfirmed = async () => {
-      await client.command('entity.delete', { id: type.id }, { entity: 'orderTypes' })
+      await deleteRow(client, 'orderTypes', type.id)
       finishSheet(client, t('settings.applied'))
     }
     const text = html`<p>${t('orderTypes.deleteBody', { name: nameOf(type) })}</p>`

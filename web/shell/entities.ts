@@ -8,6 +8,7 @@ import { ENTITY_SCHEMAS } from '../../shared/setup/entity-schemas.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import type { Screen } from '../client/screen.ts'
+import { type ServerClient, sendToServer } from '../client/send-to-server.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
@@ -30,7 +31,18 @@ export async function saveEntity(
   await client.command('entity.upsert', changed, { entity })
 }
 
-type EntitiesClient = Pick<Client, 'state' | 'command' | OpensSheets>
+export type RemovingClient = ServerClient & Pick<Client, 'networkDown'>
+
+/**
+ * Deletes a row of the setup. Receipts that this device no longer has may still need the row: so the server answers
+ * first, unless there is no connection.
+ */
+export async function deleteRow(client: RemovingClient, entity: string, id: string): Promise<void> {
+  if (client.networkDown()) await client.command('entity.delete', { id }, { entity })
+  else await sendToServer(client, 'entity.delete', { id }, { entity })
+}
+
+type EntitiesClient = RemovingClient & Pick<Client, 'state' | OpensSheets>
 
 export function createEntityActions(client: EntitiesClient) {
   /** Asks before it deletes the row. The question replaces the row's form. */
@@ -39,7 +51,7 @@ export function createEntityActions(client: EntitiesClient) {
     const hasSwitch = Boolean(button.closest?.('form')?.querySelector('[name="active"]'))
     const row = findById(rowsOf<{ id: string; name?: string }>({ ...client.state }, entity), id)
     const confirm = async () => {
-      await client.command('entity.delete', { id }, { entity }).catch((error) => {
+      await deleteRow(client, entity, id).catch((error) => {
         // The usual text suggests switching the row off.
         throw error.code === 'DELETE_BLOCKED' && !hasSwitch ? new Error(t('edit.deleteInUse')) : error
       })
