@@ -45,3 +45,13 @@ test('a set menu isn’t suggested for dishes that were sent to the kitchen', ()
   Object.assign(client, { state: { ...client.state, kitchenOrders: [{ ticketId: 't1' }] } })
   expect(sets.candidates()).toEqual([])
 })
+
+test('a set menu that was added after the first line isn’t suggested, since the basket can’t be sold with it', () => {
+  const { tap, sets, client, page } = cafe()
+  const { items } = client.state
+  Object.assign(client, { state: { ...client.state, items: items.filter(({ id }) => id !== 'breakfast') } })
+  tap('coffee', 'tea')
+  Object.assign(client, { state: { ...client.state, items } })
+  expect(page.basketCatalog).not.toBe(null)
+  expect(sets.candidates()).toEqual([])
+})

@@ -1,6 +1,7 @@
 import { type MenuCandidate, menuCandidates } from '../../shared/catalogue/menu-suggestion.ts'
 import { isMenu } from '../../shared/catalogue/menus.ts'
 import { clone } from '../../shared/core/json.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -41,6 +42,8 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
     const priced = basket.catalogState()
     if (!isEnabled(priced)) return NO_CANDIDATES
     const at = client.now()
+    // Sets that were added since the basket was started can't be sold in it.
+    const isInCatalog = ({ itemId }: MenuCandidate) => rowById((page.basketCatalog ?? priced).items, itemId)
     return memo([priced, JSON.stringify(basket.salePayload()), toMinute(at)], () =>
       menuCandidates(priced, page.basket, {
         storeId: page.activeStore,
@@ -48,7 +51,7 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
         newId: client.uid(),
         // The amount to pay, since punch cards pay for single dishes but not for sets.
         total: (lines) => amountToCollect(basket.priceSale(basket.salePayload(lines))),
-      }),
+      }).filter(isInCatalog),
     )
   }
 
