@@ -67,12 +67,13 @@ export function fakeTill(more: Partial<State> = {}) {
     resetBasket: reset,
     pendingVoids: () => cooked,
   })
+  const availability = { ...ALL_THERE }
   const screen = createPosUI(client, {
     panels: () => [],
     menuChip: () => null,
     aboutLine: () => null,
     moreTools: () => null,
-    availability: ALL_THERE,
+    availability,
     document: undefined,
     tilesIn: () => undefined,
     orderTypeControl: () => null,
@@ -90,6 +91,7 @@ export function fakeTill(more: Partial<State> = {}) {
     page,
     basket,
     screen,
+    availability,
     notices,
     /** Dishes that the kitchen received and that were removed from the basket. */
     cooked,

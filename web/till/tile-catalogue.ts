@@ -15,9 +15,12 @@ export const FAVORITES = '__favorites'
 const includesAllCategories = (category: string) => category === ALL_ITEMS || category === FAVORITES
 
 /** Arranged items come first, in that order. New items have position 0 and follow. */
-export function sortByPlace(items: readonly Item[]): readonly Item[] {
-  if (!items.some((item) => item.sortOrder)) return items
-  const sortPosition = (item: Item) => item.sortOrder || Number.POSITIVE_INFINITY
+export function sortByPlace(
+  items: readonly Item[],
+  placeOf = (item: Item): number | undefined => item.sortOrder,
+): readonly Item[] {
+  if (!items.some((item) => placeOf(item))) return items
+  const sortPosition = (item: Item) => placeOf(item) || Number.POSITIVE_INFINITY
   return items.toSorted((a, b) => (sortPosition(a) === sortPosition(b) ? 0 : sortPosition(a) - sortPosition(b)))
 }
 

@@ -192,10 +192,12 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     })
   }
 
-  /** The items that match the category and the search. */
-  function matching(category = page.category): readonly Item[] {
-    const frozenCount = page.basketCatalog?.items?.length ?? null
-    return catalogue.matching(tileContext().state, { category, search: page.search, frozenCount })
+  /** The items that match the category and the search. While they are arranged, as the next basket sells them. */
+  function matching(category = page.category, isArranging = false): readonly Item[] {
+    const [state, frozenCount] = isArranging
+      ? [client.state, null]
+      : [tileContext().state, page.basketCatalog?.items?.length ?? null]
+    return catalogue.matching(state, { category, search: page.search, frozenCount })
   }
 
   return {

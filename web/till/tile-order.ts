@@ -1,5 +1,6 @@
 import type { CatalogOrder } from '../../shared/catalogue/layout.ts'
 import { storeFavorites } from '../../shared/catalogue/tiles.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { ActionTable } from '../client/client.ts'
@@ -28,7 +29,8 @@ export function createTileOrder(client: SheetClient, document: Document) {
         return isFirst ? (findById(items, row.itemId) ?? []) : []
       })
     }
-    return sortByPlace(items)
+    // The basket keeps its prices, but not the places of the tiles.
+    return sortByPlace(items, (item) => (rowById(client.state.items, item.id) ?? item).sortOrder)
   }
 
   // ---------- storing ----------

@@ -74,6 +74,17 @@ test('the till shows a new item only with the next basket', () => {
   expect(tile(till, 'new')).not.toBe('')
 })
 
+test('items that are created or renamed while arranging the tiles show it there, whatever is in the basket', () => {
+  const till = fakeTill()
+  till.tap('tea')
+  const { state } = till.client
+  const items = state.items.map((row) => (row.id === 'coffee' ? { ...row, name: 'Kopi' } : row))
+  till.client.state = { ...state, items: [...items, item('new', 1)] }
+  Object.assign(till.availability, { editing: true })
+  const { text } = till.screen.pages.pos()
+  expect(['Kopi', 'data-id="new"'].filter((part) => !text.includes(part))).toEqual([])
+})
+
 test('an empty basket can’t be saved, paid or cleared, and sums of 0 are hidden', () => {
   const till = fakeTill()
   const disabled = (action: string) => piece(till, new RegExp(`data-action="${action}"[^>]*>`)).includes('disabled')

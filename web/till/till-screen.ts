@@ -96,7 +96,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   }
 
   function gridParts() {
-    const matching = tiles.matching()
+    const matching = tiles.matching(page.category, availability.editing)
     const inCategory = availability.arrange(matching)
     // If the category has no match, search all items.
     const isOtherCategory = !inCategory.length && page.search !== '' && page.category !== ALL_ITEMS
