@@ -49,7 +49,7 @@ test('closing a changed form asks first, and keeps the input if editing continue
   await press('Discard')
   await page.locator('.modal').waitFor({ state: 'detached' })
   await page.goBack()
-  await page.getByRole('heading', { name: 'Catalog' }).waitFor({ state: 'detached' })
+  await page.getByRole('heading', { name: 'Overview' }).waitFor()
   expect(page.url()).toContain(shop.url)
 })
 

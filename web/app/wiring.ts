@@ -95,7 +95,7 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
     page,
     sheets,
     isLocked: () => !client.envelope || identity.locked(),
-    fallbackView: identity.fallbackView,
+    fallbackView: platform.host === 'console' ? identity.homeView : identity.fallbackView,
     showReplacement() {
       const replacement = core.extensions.at('page').find(({ key, isShown }) => key === page.view && !isShown())
       replacement?.show()
