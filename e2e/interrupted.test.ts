@@ -81,3 +81,14 @@ test('quick changes in the settings are all saved, and a report date can be type
   await page.keyboard.press('Tab')
   expect(await from.inputValue()).toMatch(/^2025-0[23]-0[23]$/)
 })
+
+test('the browser’s Back returns from a settings page to the list of settings on a phone', async () => {
+  const { page } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
+  await connect(page, shop, 'console')
+  await goTo(page, 'Settings')
+  const cash = page.getByRole('button', { name: /^Cash/ })
+  await cash.tap()
+  await cash.waitFor({ state: 'hidden' })
+  await page.goBack()
+  await cash.waitFor()
+})

@@ -45,13 +45,21 @@ export function createBackButton({ document, page, sheets, isLocked, fallbackVie
     } else if (sheets.asksToLeave() || !warnBeforeLeavingPayment()) act('close-modal')
   }
 
+  /** On a phone, settings and reports have a list, and an arrow that returns to it. */
+  function returnToList(): boolean {
+    const arrow = document.querySelector<HTMLElement>('main .app-bar-leading')
+    if (!arrow?.offsetParent) return false
+    arrow.click()
+    return true
+  }
+
   return function handleBack(): boolean {
     if (page.busy || isPageBlocked(document)) return true
     if (sheets.modalOpen()) closeTopLayer()
     else if (isLocked()) return false
     else if (page.basketExpanded) act('collapse-basket')
     else if (page.navOpen) act('toggle-nav')
-    else if (showReplacement()) return true
+    else if (showReplacement() || returnToList()) return true
     else if (page.view !== fallbackView()) act('navigate', fallbackView())
     else return false
     return true
