@@ -82,6 +82,17 @@ test('quick changes in the settings are all saved, and a report date can be type
   expect(await from.inputValue()).toMatch(/^2025-0[23]-0[23]$/)
 })
 
+test('reloading a settings page with unsaved text asks first', async () => {
+  const { page } = await open()
+  await connect(page, shop, 'console')
+  await goTo(page, 'Settings')
+  await page.getByLabel('Business name').fill('Warung Senja')
+  const question = page.waitForEvent('dialog')
+  const reload = page.reload()
+  await (await question).accept()
+  await reload
+})
+
 test('the browser’s Back returns from a settings page to the list of settings on a phone', async () => {
   const { page } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   await connect(page, shop, 'console')

@@ -4,6 +4,7 @@ import { createBackup } from '../shell/backup.ts'
 import { ignoreStrayTaps } from '../shell/double-tap.ts'
 import { installEvents } from '../shell/events.ts'
 import { createShellActions } from '../shell/shell-actions.ts'
+import { hasUnsavedPage } from '../shell/unsaved-guard.ts'
 import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
@@ -104,7 +105,7 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
     act: (action, id = '') => act(action, { id }),
   })
   if (document.defaultView && !platform.bridge.native())
-    followBrowserBack(document.defaultView, handleBack, sheets.hasUnsaved)
+    followBrowserBack(document.defaultView, handleBack, () => sheets.hasUnsaved() || hasUnsavedPage(document))
   const start = createStart(core, { ...startDeps, loadShop, applyLanguage: language.applyLanguage })
   /** True if reloading the page would lose nothing. */
   const isAtRest = () => !sheets.modalOpen() && cart.isStored()

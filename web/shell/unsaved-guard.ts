@@ -7,11 +7,19 @@ import { type FieldElement, isEdited } from '../ui/typed-fields.ts'
 const isUnsaved = (field: FieldElement) =>
   field.name !== '' && field.dataset.settingsApply === undefined && isEdited(field)
 
+const findSettingsForm = (page: Document) => page.querySelector<HTMLFormElement>('form[data-settings-form]')
+const hasUnsavedFields = (form: HTMLFormElement | null): form is HTMLFormElement =>
+  ([...(form?.elements ?? [])] as FieldElement[]).some(isUnsaved)
+
+/** True if a page has typed text, outside of sheets, that a reload would lose. */
+export const hasUnsavedPage = (page: Document): boolean =>
+  hasUnsavedFields(findSettingsForm(page)) || [...page.querySelectorAll<FieldElement>('[data-restock]')].some(isEdited)
+
 type GuardClient = Pick<Client, 'showModal' | 'closeModal'>
 
 /** Asks before the changes in a form are lost. Returns true if `proceed` has to wait for the answer. */
 export function asksToDiscard(client: GuardClient, form: HTMLFormElement | null, proceed: () => unknown): boolean {
-  if (!form || !([...form.elements] as FieldElement[]).some(isUnsaved)) return false
+  if (!hasUnsavedFields(form)) return false
   const discard = () => {
     form.reset()
     client.closeModal()
@@ -27,7 +35,7 @@ export function asksToDiscard(client: GuardClient, form: HTMLFormElement | null,
 }
 
 export const createUnsavedGuard = (client: GuardClient, page: Document) => (proceed: () => unknown) =>
-  asksToDiscard(client, page.querySelector<HTMLFormElement>('form[data-settings-form]'), proceed)
+  asksToDiscard(client, findSettingsForm(page), proceed)
 
 /** An action that opens another sheet from a form, where somebody may have changed something. */
 export const opensFromForm =
