@@ -84,6 +84,8 @@ export interface SheetOptions extends SheetListeners {
   wide?: boolean
   /** Closes without a question: always (`true`), or unless somebody typed text (`choices`). */
   safeToLeave?: true | 'choices'
+  /** Only the last step saves: until then, everything that was typed counts as unsaved. */
+  hasSteps?: true
   /** The page beside the sheet stays usable: a tap or a scan there closes the sheet. */
   nonModal?: boolean
   footer?: false

@@ -1,5 +1,6 @@
 import type { Profile } from '../../shared/setup/profile.ts'
 import { type TextKey, t } from '../i18n.ts'
+import { BACK_BUTTON } from '../shell/layer.ts'
 import { field, languageLabel, switchRow } from '../ui/fields.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -42,7 +43,7 @@ function sidePanel(step: number, intro: string): Markup {
 
 const buttonBar = (step: number): Markup =>
   html`<footer class="welcome-bar">${textButton(t('onboarding.skip'), 'onboarding-skip')}${
-    step > 1 && ghost(t('onboarding.back'), 'onboarding-back')
+    step > 1 && ghost(t('onboarding.back'), 'onboarding-back', { attrs: BACK_BUTTON })
   }<button type="submit" class="primary">${t(step < STEP_COUNT ? 'onboarding.next' : 'onboarding.finish')}</button></footer>`
 
 function businessStep(draft: Draft, { profiles }: StepFacts): Markup {

@@ -56,6 +56,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     }
     client.showModal(t('onboarding.title'), stepMarkup(step, draft, facts), submit, {
       footer: false,
+      hasSteps: true,
       name: 'first-run',
       change: [{ on: '[name="language"]', run: changeLanguage }],
     })

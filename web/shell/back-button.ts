@@ -38,7 +38,8 @@ export function createBackButton({ document, page, sheets, isLocked, fallbackVie
   }
 
   function closeTopLayer(): void {
-    const layer = [...document.querySelectorAll<HTMLElement>('#modal-root [data-back]')].at(-1)
+    // A question hides the sheet below it.
+    const layer = [...document.querySelectorAll<HTMLElement>('#modal-root > :not([aria-hidden]) [data-back]')].at(-1)
     if (layer) layer.click()
     else if (document.querySelector('#modal-form [data-close-step="review"], #modal-form[data-close-step="review"]')) {
       act('close-shift-edit')

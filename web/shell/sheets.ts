@@ -113,7 +113,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
 
   function markSaved(): void {
     const sheet = topSheet()
-    if (!sheet) return
+    if (!sheet || sheet.options.hasSteps) return
     sheet.redrawn = false
     for (const element of sheet.touched) if (!element.isConnected) sheet.touched.delete(element)
   }
