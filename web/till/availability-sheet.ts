@@ -80,7 +80,9 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
       ${fieldGroup(t('avail.pauseTitle'), pauses)}
       ${fieldGroup(t('avail.portionsTitle'), counts)}
       ${item.trackStock !== false && storeId === client.page.activeStore && listGroup(stock)}`
-    client.showModal(item.name, body, null, { kind: 'sheet', footer: false, name: 'availability' })
+    /** The sheet has no submit button that Enter could press. */
+    const enter = [{ on: '[name="portions"]', run: () => Boolean(savePortions()) }]
+    client.showModal(item.name, body, null, { kind: 'sheet', footer: false, name: 'availability', enter })
   }
 
   const fieldValue = (name: string) =>

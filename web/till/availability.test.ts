@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import type { SheetOptions } from '../client/client.ts'
 import { screenActions } from '../client/fake-actions.ts'
 import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
@@ -110,6 +111,20 @@ test('a pause and a portion count apply to the chosen store, and the pause ends 
   await act('avail-portions')
   await act('avail-pause-time')
   expect(notices.slice(-2)).toEqual(['Whole number from 0 to 100,000.', 'Invalid time.'])
+})
+
+test('Enter in the portions field saves their number', () => {
+  const { availability, client, typed, sent } = bar()
+  let enter: SheetOptions['enter']
+  Object.assign(client, {
+    showModal(_title: string, _body: Markup, _submit: null, options: SheetOptions) {
+      enter = options.enter
+    },
+  })
+  availability.openSheet('tea')
+  typed.set('portions', '12')
+  expect(enter?.[0]?.run({} as HTMLInputElement)).toBe(true)
+  expect(sent).toEqual([['availability.portions', { ...target, count: 12 }]])
 })
 
 test('new items come last if the tiles were arranged by hand', () => {
