@@ -40,7 +40,14 @@ function pageOf(first: string) {
   }
   const hear = (type: string, isTrusted = true) =>
     page.dispatchEvent(Object.defineProperty(new Event(type), 'isTrusted', { value: isTrusted }))
-  return { show, taps, tap, hear }
+  /** Waits, then presses Enter on the first button or field. Returns false if that does nothing. */
+  function enter(after: number, repeat = false): boolean {
+    vi.advanceTimersByTime(after)
+    const event = Object.assign(new Event('keydown', { bubbles: true, cancelable: true }), { key: 'Enter', repeat })
+    Object.defineProperty(event, 'timeStamp', { value: performance.now() })
+    return page.querySelector('button, input')?.dispatchEvent(event) ?? false
+  }
+  return { show, taps, tap, hear, enter }
 }
 
 const button = (words: string, own = `data-action="${words}"`) => `<button ${own}>${words}</button>`
@@ -115,4 +122,16 @@ test('only the second click of a double click is ignored with a mouse', () => {
   tap(150, { pointerType: 'mouse', detail: 2 })
   tap(150, { pointerType: 'mouse' })
   expect(taps).toEqual(['Charge', 'Confirm'])
+})
+
+test('a second Enter does nothing in a sheet that has just opened, unless something was typed', () => {
+  const { enter, hear, show } = pageOf(button('Charge'))
+  const accepted = [enter(1_000)]
+  show(sheet('Payment', '<input>'))
+  for (const after of [150, 300, 300]) accepted.push(enter(after))
+  show(sheet('Receipt', button('New sale')))
+  accepted.push(enter(600, true), enter(50))
+  hear('input')
+  accepted.push(enter(10))
+  expect(accepted).toEqual([true, false, false, true, false, false, true])
 })

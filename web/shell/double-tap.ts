@@ -50,6 +50,8 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
   let changedAt = Number.NEGATIVE_INFINITY
   /** The page has changed but isn't painted yet. */
   let isDrawing = false
+  let enterAt = Number.NEGATIVE_INFINITY
+  let sheetAtEnter = ''
   /** Click events have no `pointerType` before Safari 18.2 and Firefox 128. */
   let isTouch = false
 
@@ -100,8 +102,27 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
 
   // Typing shows that the user has read the page. Redrawing also fires input events, but untrusted ones.
   page.addEventListener('input', ({ isTrusted }) => {
-    if (isTrusted) changedAt = Number.NEGATIVE_INFINITY
+    if (isTrusted) changedAt = enterAt = Number.NEGATIVE_INFINITY
   })
+
+  // Enter also opens the payment, confirms it, and closes the receipt: each sheet must be read first.
+  page.addEventListener(
+    'keydown',
+    (event) => {
+      const target = event.target as Element
+      if (event.key !== 'Enter' || target.matches('textarea')) return
+      const sheet = target.closest('.modal')?.getAttribute('aria-label') ?? ''
+      const isUnread = sheet !== sheetAtEnter && event.timeStamp - enterAt < MIN_READING_MS
+      if (sheet && (isUnread || event.repeat)) {
+        event.preventDefault()
+        event.stopImmediatePropagation()
+        return
+      }
+      enterAt = event.timeStamp
+      sheetAtEnter = sheet
+    },
+    true,
+  )
 
   page.addEventListener(
     'click',
