@@ -8,7 +8,7 @@ import { listRow, textButton } from '../ui/kit.ts'
 
 /** Buttons that take back a recorded payment of an account: on its receipt, and on the account's sheet. */
 
-type ButtonClient = Pick<Client, 'state' | 'page' | 'can' | 'canView'>
+type ButtonClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView'>
 
 const canUnsettle = ({ can, state }: ButtonClient) => can('sale.refund') && !state.thirdParty
 

@@ -119,15 +119,18 @@ test('the original receipt is printed in the receipt language', async () => {
   expect(sent[0]?.html).toContain('<h2>Warung &amp; Co</h2>')
 })
 
-test('a till offers to send receipts only of its own store', () => {
-  const offersToSend = (activeStore: string) => {
+test('a till offers to send and refund receipts only of its own store, also in its office', () => {
+  const offered = (activeStore: string) => {
     const { ui, client, log } = till(sold)
-    Object.assign(client, { canView: () => true, page: { activeStore } })
+    Object.assign(client, { canView: () => false, page: { activeStore } })
     Object.assign(client.envelope ?? {}, { principal: { kind: 'device' } })
     ui.showReceipt('s1')
-    return log.join().includes('whatsapp-receipt')
+    return ['whatsapp-receipt', 'refund-sale'].map((action) => log.join().includes(action))
   }
-  expect(['main', 'ubud'].map(offersToSend)).toEqual([true, false])
+  expect(['main', 'ubud'].map(offered)).toEqual([
+    [true, true],
+    [false, false],
+  ])
 })
 
 test('the receipt of a gift card shows the paid amount as its total, also on a copy', async () => {

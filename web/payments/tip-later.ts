@@ -29,7 +29,17 @@ interface TipLaterDeps {
 export function createTipLater(
   client: Pick<
     Client,
-    'state' | 'page' | 'money' | 'command' | 'can' | 'canView' | 'role' | 'currentShift' | 'toast' | 'errorText'
+    | 'state'
+    | 'page'
+    | 'envelope'
+    | 'money'
+    | 'command'
+    | 'can'
+    | 'canView'
+    | 'role'
+    | 'currentShift'
+    | 'toast'
+    | 'errorText'
   >,
   { document, backToReceipt }: TipLaterDeps,
 ) {
