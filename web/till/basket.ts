@@ -285,6 +285,11 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (!line) return
     assertNotOrdered(line)
     const quantity = roundQuantity(line.quantity - 1)
+    // Can be undone: added again, an ordered dish would have today's price.
+    if (quantity <= 0 && line.engagementLineId) {
+      removeLine(index)
+      return
+    }
     if (quantity <= 0 && page.basket.length === 1 && askAboutPayment()) return
     if (quantity > 0) putLine({ ...line, quantity }, index)
     else replaceLines(index, 1)
