@@ -139,6 +139,8 @@ test('adding more of an item to a saved order uses today’s price, and a paid o
   till.press('decrease')
   till.undo()
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['tea', 1]], 10_000])
+  till.tap('tea', 'tea')
+  expect(till.basket.safeSale().total).toBe(35_000)
 
   const deposit = { id: 'd1', type: 'DEPOSIT', engagementId: 'o1', customerId: 'rina', amount: 5_000, payments: [] }
   const paid = changing([deposit])
