@@ -16,6 +16,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { createNotes, type NoteStore } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import { storeAllowed as accountSees, accountSession } from './account-session.ts'
+import { resetBasket } from './basket.ts'
 import type { PageMemory } from './page-memory.ts'
 import { setActiveStore } from './signed-in.ts'
 
@@ -110,6 +111,8 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
   }
 
   function chooseStore(storeId: string): void {
+    // Without a line, the basket may still have a table, an order type or a discount of the former store.
+    if (storeId !== page.activeStore && !page.basket.length) resetBasket(page)
     setActiveStore(page, storeId)
     notes.write(STORE_KEY, storeId)
   }
