@@ -75,7 +75,11 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   /** A single shop has no other one to take goods from. */
   const availableTabs = () => REPLENISH_TABS.filter((id) => id !== 'restok' || activeStores().length > 1)
 
+  /** The active store when the page's store was chosen. That choice ends when another store becomes active. */
+  let storeAtChoice = ''
+
   function selectStore(storeId: string): void {
+    storeAtChoice = client.page.activeStore
     Object.assign(view, { storeId, sourceId: '', method: '', supplierId: null, orderId: '' })
     clearTyped()
   }
@@ -83,9 +87,9 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   function ensureStoreSelected(): void {
     const stores = activeStores()
     const showsOrder = view.tab === 'orders' && view.orderId !== ''
-    // An order of a closed store can still be opened from the list of documents.
-    if (findById(showsOrder ? client.state.stores : stores, view.storeId)) return
     const { activeStore } = client.page
+    // An order of a closed store can still be opened from the list of documents.
+    if (storeAtChoice === activeStore && findById(showsOrder ? client.state.stores : stores, view.storeId)) return
     selectStore((findById(stores, activeStore) ?? stores[0])?.id ?? activeStore)
   }
 
