@@ -50,8 +50,10 @@ export function createPurchaseOrderForm(
     finishSheet(client, `${t('rp.poCreated')} · ${t('rp.poSummary', { count: orderLines.length, total })}`)
   }
 
-  function openSheet(): void {
+  /** Proposes the store of the page with the button, if that shows another one than the active store. */
+  function openSheet({ dataset }: HTMLElement): void {
     const { state, page } = client
+    const storeId = dataset.id || page.activeStore
     const { suppliers } = state
     if (!suppliers.length) {
       const action =
@@ -69,7 +71,7 @@ export function createPurchaseOrderForm(
         options: [...(only ? [] : [{ id: '', name: t('rp.chooseSupplier') }]), ...suppliers],
         required: true,
       }),
-      stores.length > 1 && field('storeId', t('common.store'), page.activeStore, 'select', { options: stores }),
+      stores.length > 1 && field('storeId', t('common.store'), storeId, 'select', { options: stores }),
       field('reference', t('doc.reference'), nextOrderNumber(state), 'text', { attrs: { maxlength: 120 } }),
       field('note', t('common.notes')),
     ])

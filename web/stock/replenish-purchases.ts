@@ -159,7 +159,7 @@ export function createPurchasesTab(
     return [filters, html`<div class="restock-orders">${list}<div class="restock-order stack">${detail}</div></div>`]
   }
 
-  const heading = () => primary(t('rp.newPo'), 'new-purchase-order', '', { icon: 'plus' })
+  const heading = () => primary(t('rp.newPo'), 'new-purchase-order', view.storeId, { icon: 'plus' })
 
   const actions: ActionTable = {
     'rp-orders-filter': ({ dataset }) => {
