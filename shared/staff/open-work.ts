@@ -1,6 +1,8 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
+import { staffInStore } from '../access/write-stores.ts'
 import { rowById } from '../core/row-index.ts'
-import { findById } from '../core/validate.ts'
+import { findById, isActive } from '../core/validate.ts'
+import type { Staff } from '../schemas/people.ts'
 import { runsShop } from '../schemas/role-rights.ts'
 import type { State } from '../state/model.ts'
 import { awaitsGoods } from '../stock/purchase-orders.ts'
@@ -28,6 +30,10 @@ export function personalTasks({ tasks }: Pick<State, 'tasks'>, actorId: string, 
   const isForActor = (task: Task) => [null, actorId].includes(assigneeOf(task))
   return tasks.filter((task) => (!task.storeId || task.storeId === storeId) && isForActor(task) && isOpenTask(task))
 }
+
+/** Active members who work in the store: others could neither see nor finish what they are asked to do there. */
+export const storeTeam = (state: State, storeId: string | null | undefined): Staff[] =>
+  state.staff.filter((member) => isActive(member) && staffInStore(state, member, storeId))
 
 /** Counts the open tasks of this person and of the whole team. */
 export const staffPendingCount = (state: Pick<State, 'tasks'>, actorId: string, storeId: string): number =>

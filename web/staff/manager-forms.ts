@@ -1,6 +1,6 @@
-import { findById, isActive } from '../../shared/core/validate.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { STAFF_FLAGS } from '../../shared/staff/config.ts'
-import { isShopManager } from '../../shared/staff/open-work.ts'
+import { isShopManager, storeTeam } from '../../shared/staff/open-work.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
@@ -39,8 +39,8 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
     Object.fromEntries(names.flatMap((name) => (formText(form, name) ? [[name, formText(form, name)]] : [])))
 
   function showSessionForm(): void {
-    const { categories, staff } = client.state
-    const team = staff.filter(isActive)
+    const { categories } = client.state
+    const team = storeTeam(client.state, client.page.activeStore)
     const choiceField = (
       name: string,
       label: TextKey,

@@ -1,7 +1,8 @@
 import { finishSheet } from '../client/finish-sheet.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
-import { findById, isActive } from '../../shared/core/validate.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { storeTeam } from '../../shared/staff/open-work.ts'
 import type { Task } from '../../shared/staff/rows.ts'
 import { assigneeOf } from '../../shared/staff/staff-documents.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
@@ -93,7 +94,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
   /** Opens the sheet of a task, or of a new one. */
   function editTask(id?: string): void {
     const task = findById(client.state.tasks, id)
-    const team = client.state.staff.filter(isActive)
+    const team = storeTeam(client.state, task ? task.storeId : client.page.activeStore)
     const assignee = task ? assigneeOf(task) : client.actor()
     const options = [{ id: '', name: t('staff.wholeTeam') }, ...team]
     const body = html`${[
