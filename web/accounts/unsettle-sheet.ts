@@ -4,7 +4,7 @@ import { canPayOut } from '../../shared/sale/payment-rules.ts'
 import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
-import { requireOpenShift } from '../client/money-shift.ts'
+import { receiptShift } from '../client/money-shift.ts'
 import { otherShopName } from '../client/other-shop.ts'
 import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -48,8 +48,9 @@ export function createUnsettleSheet(
   }
 
   /** Names the drawer whose expected cash changes. */
-  function drawerText({ shiftId }: Settlement, methodId: string): string {
-    const [paymentShift, currentShift] = [findById(client.state.shifts, shiftId), client.currentShift()]
+  function drawerText({ shiftId, storeId }: Settlement, methodId: string): string {
+    const paymentShift = findById(client.state.shifts, shiftId)
+    const currentShift = storeId === client.page.activeStore ? client.currentShift() : undefined
     const shift = methodId === NEVER_CAME ? paymentShift : currentShift
     if (!shift) return ''
     if (shift.status !== 'open') return t('unsettle.counted')
@@ -110,7 +111,7 @@ export function createUnsettleSheet(
       const reason = requiredText(form, 'reason', 'accounts.reasonRequired')
       const payoutData = methodId !== NEVER_CAME && {
         payments: [{ methodId, amount }],
-        shiftId: requireOpenShift(client),
+        ...receiptShift(client, row),
       }
       await client.command('account.unsettle', { id, saleId: row.id, amount, reason, ...payoutData })
       finishSheet(client, t('unsettle.done', { amount: money(amount), name: debtorName }))

@@ -17,7 +17,7 @@ import { resolveRefundShift } from '../../shared/receipts/shift.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
-import { requireOpenShift } from '../client/money-shift.ts'
+import { receiptShift } from '../client/money-shift.ts'
 import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import type { DrawerMoney } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
@@ -78,8 +78,7 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
    * that the shift of the sale pays.
    */
   function refundShiftData(sale: EffectiveSale, voided: boolean) {
-    if (sale.storeId !== client.page.activeStore || (voided && sale.shiftId)) return {}
-    return { shiftId: requireOpenShift(client) }
+    return voided && sale.shiftId ? {} : receiptShift(client, sale)
   }
 
   /** The shift whose drawer pays the refund, to name it in the sheet. */

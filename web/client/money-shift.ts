@@ -19,6 +19,13 @@ export function requireOpenShift(client: DrawerClient, errorKey?: TextKey): stri
   return client.currentShift()?.id ?? null
 }
 
+/**
+ * Names the open shift in the data of a command that changes a receipt. Empty for a receipt of another store, whose own
+ * shift the engine finds.
+ */
+export const receiptShift = (client: DrawerClient & Pick<Client, 'page'>, { storeId }: { storeId: string }) =>
+  storeId === client.page.activeStore ? { shiftId: requireOpenShift(client) } : {}
+
 /** Syncs first, since a colleague may have just closed the shift. */
 export async function requireSyncedShift(
   client: DrawerClient & SyncingClient,

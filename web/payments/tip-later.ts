@@ -7,6 +7,7 @@ import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
 import { hasPooledTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { receiptShift } from '../client/money-shift.ts'
 import { otherShopName } from '../client/other-shop.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
@@ -103,7 +104,7 @@ export function createTipLater(
           saleId: id,
           methodId,
           amount,
-          ...(isClosed && isCash && shift && { shiftId: shift.id }),
+          ...(isClosed && isCash && receiptShift(client, sale)),
           ...(staffId && { staff: [{ staffId }] }),
           ...(note && { note }),
         })
