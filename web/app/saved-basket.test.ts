@@ -87,6 +87,19 @@ test('a basket that was cleared leaves no dining option after a reload', async (
   expect(reopened.diningOption).toBe('')
 })
 
+test('a store that is chosen after the basket was cleared stays after a reload', async () => {
+  const { page, saver, envelope } = device()
+  page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
+  saver.scheduleSave()
+  await vi.runAllTimersAsync()
+  resetBasket(page)
+  saver.scheduleSave()
+  await vi.runAllTimersAsync()
+  const reopened = Object.assign(createPageMemory(), { activeStore: 'ubud' })
+  restoreCart(reopened, envelope())
+  expect(reopened.activeStore).toBe('ubud')
+})
+
 test('a delayed save doesn’t bring back the basket of a queued sale', async () => {
   const { page, saver, writes } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })

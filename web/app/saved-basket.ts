@@ -18,11 +18,12 @@ import { t } from '../i18n.ts'
 /** The Android app writes the whole workspace each time, so several taps are saved together. */
 const SAVE_DELAY_MS = 100
 
-/** Restores the basket and the store from before the page was closed. */
+/** Restores the basket from before the page was closed, and its store. An empty one may be of a former store. */
 export function restoreCart(page: PageMemory, envelope: Envelope): void {
   const { cart, state } = envelope
   if (!cart) return
   restoreBasket(page, cart, envelope)
+  if (!page.basket.length) return
   if (state.stores.some((store) => store.id === cart.activeStore)) setActiveStore(page, cart.activeStore)
 }
 
