@@ -201,7 +201,7 @@ export function createCore(platform: Platform, late: LateParts) {
 
   const { persist } = syncer
   const sync = (manual = true) => syncer.sync(manual)
-  const cart = createCartSaver({ page, envelope, persist, showError, toast })
+  const cart = createCartSaver({ page, envelope, hasTill: identity.hasTill, persist, showError, toast })
   const dispatcher = createDispatcher({
     page,
     envelope,

@@ -8,13 +8,14 @@ import { createCartSaver, restoreCart } from './saved-basket.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function device() {
+function device({ hasTill = true } = {}) {
   const page = createPageMemory()
   let stored = { version: 1, state: shop(), outbox: [], deviceId: 'till-1' } as Envelope
   const writes: string[] = []
   const saver = createCartSaver({
     page,
     envelope: () => stored,
+    hasTill: () => hasTill,
     async persist(change) {
       stored = change(stored)
       writes.push(stored.cart?.basket.map((line) => line.itemId).join() ?? '')
@@ -98,6 +99,15 @@ test('a store that is chosen after the basket was cleared stays after a reload',
   const reopened = Object.assign(createPageMemory(), { activeStore: 'ubud' })
   restoreCart(reopened, envelope())
   expect(reopened.activeStore).toBe('ubud')
+})
+
+test('the office stores no basket, which would replace that of a till in another window', async () => {
+  const { page, saver, writes } = device({ hasTill: false })
+  page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
+  saver.scheduleSave()
+  await vi.runAllTimersAsync()
+  expect(writes).toEqual([])
+  expect(saver.isStored()).toBe(true)
 })
 
 test('a delayed save doesn’t bring back the basket of a queued sale', async () => {

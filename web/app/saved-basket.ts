@@ -30,18 +30,20 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
 interface CartSaverDeps {
   page: PageMemory
   envelope(): Envelope | null
+  /** Without a till, this page has no basket. The stored one is of a till in another window. */
+  hasTill(): boolean
   persist(change: (envelope: Envelope) => Envelope): Promise<void>
   showError(error: unknown): void
   toast(message: string): void
 }
 
-export function createCartSaver({ page, envelope, persist, showError, toast }: CartSaverDeps) {
+export function createCartSaver({ page, envelope, hasTill, persist, showError, toast }: CartSaverDeps) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let frozen = false
 
   async function save(): Promise<void> {
     const stored = envelope()
-    if (!stored || frozen) return
+    if (!stored || frozen || !hasTill()) return
     const cart = cartSnapshot(page)
     if (!cartChanged(stored.cart, cart)) return
     try {
@@ -90,7 +92,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
   }
 
   /** False if another window has stored its own basket. */
-  const isStored = () => !cartChanged(envelope()?.cart, cartSnapshot(page))
+  const isStored = () => !hasTill() || !cartChanged(envelope()?.cart, cartSnapshot(page))
 
   return { scheduleSave, freeze, followWorkspace, isStored }
 }

@@ -48,7 +48,7 @@ async function openStored<C extends object>(
   const core = {
     client,
     platform: { page, storage: createMemoryStorage({ version: 1, deviceId: 'till-1', ...stored } as never) },
-    identity: { savedStore: () => '', applyBoundStore() {} },
+    identity: { savedStore: () => '', applyBoundStore() {}, hasTill: () => true },
     open(envelope: Envelope) {
       client.envelope = envelope
     },

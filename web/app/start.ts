@@ -47,7 +47,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     const savedStore = findById(state.stores, identity.savedStore())
     if (savedStore) setActiveStore(page, savedStore.id)
     identity.applyBoundStore()
-    restoreCart(page, { ...stored, state })
+    if (identity.hasTill()) restoreCart(page, { ...stored, state })
   }
 
   /** The page's address may ask for the office, the kitchen or another page. */

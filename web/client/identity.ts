@@ -77,11 +77,10 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
     profilePageAllowed(profile(), key) &&
     canOpen(envelope()?.state ?? null, roleId(), key, page.activeStore)
 
+  const hasPage = (key: string): boolean => surfaceAllows(pageEntry(key), host) || showsAllSurfaces()
+
   /** Unlike `mayOpen`, false for pages of the office on a till, and the other way round, unless both share one menu. */
-  function canView(key: string): boolean {
-    if (!mayOpen(key)) return false
-    return surfaceAllows(pageEntry(key), host) || showsAllSurfaces()
-  }
+  const canView = (key: string): boolean => mayOpen(key) && hasPage(key)
 
   /** The main page of a device with one purpose, such as a waiter's phone or a kitchen screen. */
   const profileView = (): string | undefined => PROFILE_PAGES[profile()]?.find(canView)
@@ -160,6 +159,8 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
     profile,
     mayOpen,
     canView,
+    /** False in the office, which may be open beside a till in the same browser. */
+    hasTill: () => hasPage('pos'),
     fallbackView,
     homeView,
     boundStore,
