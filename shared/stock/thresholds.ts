@@ -59,7 +59,7 @@ export function alerting(status: StockStatus | null): boolean {
   return status === 'low' || status === 'out'
 }
 
-const isSoldIn = ({ availability }: Item, storeId: string) =>
+export const isSoldIn = ({ availability }: Item, storeId: string): boolean =>
   !availability?.storeIds?.length || availability.storeIds.includes(storeId)
 
 /** True if a shop sells an item, has some, or needs it as an ingredient. Others cause no alerts. */

@@ -4,11 +4,19 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
-import { alerting, lowStockThreshold, type StockSlot, stockSlots, stockStatus } from '../../shared/stock/thresholds.ts'
+import {
+  alerting,
+  isKeptIn,
+  lowStockThreshold,
+  type StockSlot,
+  type StockStatus,
+  stockSlots,
+  stockStatus,
+} from '../../shared/stock/thresholds.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, formatNumber, getLanguage, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
-import { primary, textButton } from '../ui/kit.ts'
+import { primary, statusLine, textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
 import { longTable } from '../ui/long-table.ts'
 import { createMemo } from '../ui/memo.ts'
@@ -41,10 +49,16 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     }))
   }
 
+  /** Null if the shop doesn't keep the item: it isn't missing there. */
+  function shopStatus(item: Item): StockStatus | null {
+    const { state, page } = client
+    return isKeptIn(state, item, page.activeStore) ? stockStatus(state, item, page.activeStore) : null
+  }
+
   function matchesFilter(item: Item): boolean {
     if (filter === 'all') return true
     if (filter === 'none') return slotsWithCosts(item).some(({ source }) => source === 'none')
-    return stockStatus(client.state, item, client.page.activeStore) === filter
+    return shopStatus(item) === filter
   }
 
   function matchingItems(): readonly Item[] {
@@ -82,7 +96,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   function renderRow(item: Item): Markup {
     const { state, page } = client
     const slots = stockSlots(state, item, page.activeStore)
-    const status = stockStatus(state, item, page.activeStore)
+    const status = shopStatus(item)
     const isAlerting = alerting(status)
     const quantity = tag(formatNumber(stockOf(item, page.activeStore)), STATUS_COLORS[status ?? 'ok'])
     const subtitle = slots.some((slot) => slot.variantId) ? variantNotes(slots) : item.sku
@@ -92,7 +106,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     return html`<tr class="${isAlerting && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${subtitle}</small></td>
       <td class="amount" data-cell="amount">${quantity}${orders}</td>
       <td class="amount" data-cell="meta" data-label="${t('inventory.threshold')}">${formatNumber(lowStockThreshold(state, item))}</td>${costCells(item)}
-      <td data-cell="meta">${stockStatusLine(status)}</td>
+      <td data-cell="meta">${status ? stockStatusLine(status) : statusLine(t('till.notHereShort'), 'off')}</td>
       <td data-cell="action">${canWriteStock(client) && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
   }
 

@@ -1,3 +1,4 @@
+import { isSoldIn } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../client/client.ts'
 import { managedStores } from '../client/managed-stores.ts'
 import type { Screen } from '../client/screen.ts'
@@ -25,7 +26,8 @@ export function createAvailabilityPage(
     const canSell = client.can('sale.complete')
     const query = client.page.search.trim().toLowerCase()
     const items = client.state.items.filter(
-      (item) => item.active !== false && !item.deleted && item.name.toLowerCase().includes(query),
+      (item) =>
+        item.active !== false && !item.deleted && isSoldIn(item, storeId) && item.name.toLowerCase().includes(query),
     )
     const entries = items.map((item) => {
       const { paused, portions, left } = availabilityStatus(storeId, item.id)
