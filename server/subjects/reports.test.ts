@@ -6,6 +6,14 @@ import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 
 const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
 
+test('a manager of all stores can read their reports together', async () => {
+  const stores = ['main', 'annex'].map((id) => ({ id, name: id, active: true }))
+  const staff = [{ id: 'ana', name: 'Ana', role: 'manager', storeIds: ['main', 'annex'], active: true }]
+  const { till, grant } = await openTill({ staff, stores })
+  const read = () => till('GET /api/reports?kind=receivables', undefined, { 'x-tobrena-grant': String(grant) })
+  expect(await read()).toMatchObject([200, { rows: [] }])
+})
+
 test('the owner and a manager with a PIN can read the reports of their store, but a cashier can’t', async () => {
   const staff = [
     { id: 'ana', name: 'Ana', role: 'cashier', active: true },

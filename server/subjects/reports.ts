@@ -43,9 +43,13 @@ function assertReadable(shop: Shop, call: Call, storeId: string | null): Readabl
   if (call.principal.kind === 'owner') return null
   const { state } = shop
   const member = callingMember(shop, call.principal, call.grant)
-  const storeIds = dashboardShops(state, member)
+  const managedIds = dashboardShops(state, member)
+  const mayRead = (id: string | null) => roleCan(state, staffRole(state, member, id), 'reports.view')
+  // Whoever may read the figures of each shop also reads their sums.
+  const readsAll = state.stores.every(({ id }) => managedIds?.includes(id) && mayRead(id))
+  const storeIds = readsAll ? null : managedIds
   const inShops = storeIds === null || (storeId !== null && storeIds.includes(storeId))
-  if (!member || !inShops || !roleCan(state, staffRole(state, member, storeId), 'reports.view')) {
+  if (!member || !inShops || !mayRead(storeId)) {
     refuse(403, 'FORBIDDEN', 'These reports are for those who run the shop')
   }
   return storeIds
