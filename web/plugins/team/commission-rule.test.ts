@@ -5,7 +5,8 @@ import { formWith } from '../../ui/fake-page.ts'
 import type { Content } from '../../ui/html.ts'
 import { openRuleForm } from './commission-rule.ts'
 
-test('a commission rule for a member who is switched off is never saved for everyone', async () => {
+/** Opens the rule of a member who is switched off, and saves its form. Returns what was sent. */
+async function saveRule(name: string) {
   const rule = { id: 'r1', name: 'Ana', effectiveFrom: '2026-03-02', type: 'percent', value: 10, staffIds: ['ana'] }
   const state = run(
     shop(),
@@ -21,10 +22,21 @@ test('a commission rule for a member who is switched off is never saved for ever
     now: () => NOON,
     command: send,
     showModal(_title: string, body: Content, save: (form: HTMLFormElement) => unknown) {
-      saved = save(formWith(body))
+      const form = formWith(body)
+      Object.assign(form.querySelector('[name="name"]') as HTMLInputElement, { value: name })
+      saved = save(form)
     },
   }
   openRuleForm(client as unknown as Parameters<typeof openRuleForm>[0], 'r1', () => undefined)
   await saved
-  expect(send).toHaveBeenCalledWith('team.commission.rule', expect.objectContaining({ staffIds: ['ana'] }))
+  return send
+}
+
+test('a commission rule for a member who is switched off is never saved for everyone', async () => {
+  const data = expect.objectContaining({ staffIds: ['ana'] })
+  expect(await saveRule('Ana, evenings')).toHaveBeenCalledWith('team.commission.rule', data)
+})
+
+test('saving an unchanged commission rule creates no new version, which would restart its tiers', async () => {
+  expect(await saveRule('Ana')).not.toHaveBeenCalled()
 })

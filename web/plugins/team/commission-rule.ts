@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../shared/core/json.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import {
   COMMISSION_BASES,
@@ -114,10 +115,9 @@ export function openRuleForm(client: RuleClient, ruleId: string, onSaved: () => 
     const type = formChoice(form, 'type', COMMISSION_TYPES) ?? 'percent'
     const value = parseNumber(text('value'))
     const tierFrom = Math.round(parseNumber(text('tierFrom')))
-    await client.command('team.commission.rule', {
-      id: ruleId || client.uid(),
+    const effectiveFrom = text('effectiveFrom') || today
+    const rule = {
       name: text('name'),
-      effectiveFrom: text('effectiveFrom') || today,
       type,
       basis: formChoice(form, 'basis', COMMISSION_BASES) ?? 'net',
       value: type === 'fixed' ? Math.round(value) : value,
@@ -127,7 +127,10 @@ export function openRuleForm(client: RuleClient, ruleId: string, onSaved: () => 
       staffIds: toList(text('staffId')),
       tiers: tierFrom > 0 ? [{ from: tierFrom, value: parseNumber(text('tierValue')) }] : [],
       tierMode: formChoice(form, 'tierMode', TIER_MODES) ?? 'progressive',
-    })
+    }
+    // A new version counts from 0 towards its tiers, so the same rule again would lower this month's commissions.
+    const isSame = current && effectiveFrom === startDay && isEqualJson({ ...current, ...rule }, current)
+    if (!isSame) await client.command('team.commission.rule', { id: ruleId || client.uid(), effectiveFrom, ...rule })
     onSaved()
   }
   const title = current ? t('common.edit') : t('plugin.team.commission.newRule')
