@@ -2,20 +2,21 @@ import { expect, test } from 'vitest'
 import type { Task } from '../../shared/staff/rows.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
-import { fakeForm } from '../ui/fake-form.ts'
-import type { Markup } from '../ui/html.ts'
+import { formWith } from '../ui/fake-page.ts'
+import type { Content, Markup } from '../ui/html.ts'
 import { createTasksPage } from './tasks-page.ts'
 
-test('editing a task of another store doesn’t send the store, which the server would refuse', async () => {
+test('saving a task keeps its store, and a member who was switched off', async () => {
+  const task = { id: 't', title: 'Order ice', storeId: 'ubud', status: 'pending', assigneeId: 'ana' } as Task
   const sent: object[] = []
-  let submit: SubmitHandler | null = null
+  let saved: unknown
   const client = {
-    state: shop({ tasks: [{ id: 't', title: 'Order ice', storeId: 'ubud', status: 'pending' } as Task] }),
+    state: shop({ tasks: [task], staff: [{ id: 'ana', name: 'Ana', role: 'cashier', active: false }] }),
     page: { activeStore: 'main' },
     now: () => NOON,
     command: async (_type: string, data: object) => void sent.push(data),
-    showModal(_title: string, _body: unknown, save: SubmitHandler) {
-      submit = save
+    showModal(_title: string, body: Content, save: SubmitHandler) {
+      saved = save(formWith(body))
     },
     closeModal() {},
     render() {},
@@ -24,8 +25,9 @@ test('editing a task of another store doesn’t send the store, which the server
   const deps = { pickPhoto: async () => undefined, team: { body: () => null } }
   const { actions } = createTasksPage(client as unknown as Client, deps)
   actions['edit-task']({ dataset: { id: 't' } } as unknown as HTMLElement)
-  await (submit as SubmitHandler | null)?.(fakeForm({ title: 'Order more ice' }))
-  expect(sent).toMatchObject([{ id: 't', title: 'Order more ice' }])
+  await saved
+  expect(sent).toMatchObject([{ id: 't', title: 'Order ice', assigneeId: 'ana' }])
+  // The server refuses the store of another manager.
   expect(sent[0]).not.toHaveProperty('storeId')
 })
 

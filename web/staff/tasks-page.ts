@@ -96,7 +96,9 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const task = findById(client.state.tasks, id)
     const team = storeTeam(client.state, task ? task.storeId : client.page.activeStore)
     const assignee = task ? assigneeOf(task) : client.actor()
-    const options = [{ id: '', name: t('staff.wholeTeam') }, ...team]
+    // The task stays with its member if they were switched off, or work elsewhere now.
+    const formerMember = task && !findById(team, assignee) && findById(client.state.staff, assignee)
+    const options = [{ id: '', name: t('staff.wholeTeam') }, ...team, ...(formerMember ? [formerMember] : [])]
     const body = html`${[
       field('title', t('task.title'), task && (task.title || task.name || ''), 'text', {
         required: true,
