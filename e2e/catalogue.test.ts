@@ -94,6 +94,12 @@ test('prices can be imported from CSV, and a new item sold with its variant, opt
     .getByRole('button', { name: 'Edit' })
     .click()
   await sheet.getByLabel('Item name').fill('Es kopi susu')
+  // A row whose name was cleared again isn't saved, though it got a price.
+  await unfold('Variants')
+  await press('Add a variant')
+  await row('variants', 2).getByLabel('Name').fill('Jumbo')
+  await row('variants', 2).getByLabel('Price').focus()
+  await row('variants', 2).getByLabel('Name').fill('')
   await press('Save')
   const edited = page.getByRole('row', { name: /Es kopi susu.*Minuman.*2 variants|Es kopi susu.*2 variants.*Minuman/ })
   await edited.locator('img').waitFor()

@@ -182,17 +182,12 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     return barcode !== null
   }
 
-  /** Starts a new variant with the item's price, as most variants cost the same. */
-  const fillVariantPrice: SheetListener['run'] = (name) => {
+  /** Gives a named row its usual price. A new row loses it again with its name, since only blank rows aren't saved. */
+  function fillPrice(name: HTMLInputElement, usualPrice = ''): void {
     const price = name.closest('[data-row]')?.querySelector<HTMLInputElement>('[data-col="price"]')
-    const itemPrice = name.closest('form')?.querySelector<HTMLInputElement>('[name="price"]')?.value
-    if (name.value && price && !price.value && itemPrice) price.value = itemPrice
-  }
-
-  /** Starts a new option with a price of 0, as most options are free. */
-  const fillOptionPrice: SheetListener['run'] = (name) => {
-    const price = name.closest('[data-row]')?.querySelector<HTMLInputElement>('[data-col="price"]')
-    if (name.value && price && !price.value) price.value = '0'
+    if (!price) return
+    if (name.value) price.value ||= usualPrice
+    else if (!price.defaultValue && price.value === usualPrice) price.value = ''
   }
 
   /** Adds all choices to a select when it is first focused, since the catalogue may be long. */
@@ -237,8 +232,11 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       listener('[data-usual]', ({ dataset }) => delete dataset.usual),
       listener('[data-station-follow]', syncStations),
       listener('[data-col="kind"]', groups.syncRule),
-      listener('[data-rows="variants"] [data-col="name"]', fillVariantPrice),
-      listener('[data-rows="options"] [data-col="name"]', fillOptionPrice),
+      // Most variants cost the same, and most options are free.
+      listener('[data-rows="variants"] [data-col="name"]', (name) =>
+        fillPrice(name, name.form?.querySelector<HTMLInputElement>('[name="price"]')?.value),
+      ),
+      listener('[data-rows="options"] [data-col="name"]', (name) => fillPrice(name, '0')),
       listener('[data-rows="components"] [data-col="name"]', recipe.updateVariantChoices),
       listener('[name="recipeEnabled"], [data-rows="components"]', recipe.updateRecipeEditor),
       listener('[data-rows="groups"]', groups.updateAttachOptions),
