@@ -55,8 +55,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     const item = rowById(client.state.items, itemId) ?? rowById(client.page.basketCatalog?.items ?? [], itemId)
     if (!item || !client.can('sale.complete')) return
     target = { itemId, storeId }
-    const { paused, portions } = availabilityStatus(storeId, itemId)
-    const count = portionsLeft(client.state, storeId, itemId, null, client.now())
+    const { left, paused, portions } = availabilityStatus(storeId, itemId)
     const pauseButton = (text: TextKey, id: string) => ghost(t(text), 'avail-pause', { id })
     const pauses = [
       html`<div class="side-by-side">${pauseButton('avail.pausePlusHour', 'plusHour')}${pauseButton('avail.pauseEndOfDay', 'endOfDay')}</div>`,
@@ -70,10 +69,12 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
       id: itemId,
     })
     const limits = { min: 0, max: 100_000, step: 1, inputmode: 'numeric' } as const
-    const portionsField = field('portions', t('avail.portionsField'), count?.initial ?? '', 'number', limits)
+    // Saving the count of the morning again would offer portions that are sold.
+    const leftInWhole = left === null ? '' : Math.max(0, Math.floor(left))
+    const portionsField = field('portions', t('avail.portionsField'), leftInWhole, 'number', limits)
     const counts = [
       html`<div class="side-by-side">${portionsField}${ghost(t('avail.portionsSet'), 'avail-portions')}</div>`,
-      count && ghost(t('avail.portionsClear'), 'avail-portions-clear'),
+      left !== null && ghost(t('avail.portionsClear'), 'avail-portions-clear'),
     ]
     const body = html`<p class="muted">${paused || t('avail.onSale')} · ${portions || t('avail.noLimit')}</p>
       ${paused && primary(t('avail.resume'), 'avail-resume')}

@@ -36,6 +36,17 @@ function bar(...commands: ReturnType<typeof command>[]) {
   return { ...till, availability, typed, sent, asked }
 }
 
+function openedSheet({ client, availability }: ReturnType<typeof bar>, itemId: string): string {
+  let shown = ''
+  Object.assign(client, {
+    showModal(_title: string, body: Markup) {
+      shown = body.text
+    },
+  })
+  availability.openSheet(itemId)
+  return shown
+}
+
 const target = { storeId: 'main', itemId: 'tea' }
 const anItem = (till: ReturnType<typeof bar>, id: string) =>
   till.client.state.items.find((row) => row.id === id) as never
@@ -56,19 +67,18 @@ test('the remaining portions of the day don’t include new items in the basket'
   expect(left()).toMatchObject({ left: 1, reason: '' })
 })
 
+test('saving the portions of the day as they stand keeps what is left of them', () => {
+  const sale = { lines: [{ itemId: 'tea', quantity: 3 }], payments: [{ methodId: 'cash', amount: 60_000 }] }
+  const till = bar(command('availability.portions', { ...target, count: 20 }), command('sale.complete', sale))
+  expect(openedSheet(till, 'tea')).toMatch(/value="17"[^>]*name="portions"/)
+})
+
 test('the availability sheet shows the whole stock while the item is in the basket', () => {
   const till = bar()
   const cake = item('cake', 30_000, { trackStock: true, stockByStore: { main: 100 } })
-  let shown = ''
-  Object.assign(till.client, {
-    state: { ...till.client.state, items: [cake] },
-    showModal(_title: string, body: Markup) {
-      shown = body.text
-    },
-  })
+  Object.assign(till.client, { state: { ...till.client.state, items: [cake] } })
   till.tap('cake')
-  till.availability.openSheet('cake')
-  expect(shown.replace(/<[^>]+>/g, '')).toContain(`${t('inventory.current')}100`)
+  expect(openedSheet(till, 'cake').replace(/<[^>]+>/g, '')).toContain(`${t('inventory.current')}100`)
 })
 
 test('the tile of an item that is out of stock is disabled', () => {
