@@ -6,8 +6,9 @@ import { formWith } from '../ui/fake-page.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { createTasksPage } from './tasks-page.ts'
 
-test('saving a task keeps its store, and a member who was switched off', async () => {
-  const task = { id: 't', title: 'Order ice', storeId: 'ubud', status: 'pending', assigneeId: 'ana' } as Task
+test('saving a task keeps its store, the day of its delivery, and a member who was switched off', async () => {
+  const delivery = { title: 'Ice', dueAt: '2026-03-05T04:00:00.000Z', assigneeId: 'ana' }
+  const task = { id: 't', storeId: 'ubud', status: 'pending', ...delivery } as Task
   const sent: object[] = []
   let saved: unknown
   const client = {
@@ -26,7 +27,7 @@ test('saving a task keeps its store, and a member who was switched off', async (
   const { actions } = createTasksPage(client as unknown as Client, deps)
   actions['edit-task']({ dataset: { id: 't' } } as unknown as HTMLElement)
   await saved
-  expect(sent).toMatchObject([{ id: 't', title: 'Order ice', assigneeId: 'ana' }])
+  expect(sent).toMatchObject([{ id: 't', title: 'Ice', dueDate: '2026-03-05', assigneeId: 'ana' }])
   // The server refuses the store of another manager.
   expect(sent[0]).not.toHaveProperty('storeId')
 })

@@ -106,7 +106,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
         attrs: { maxlength: 200 },
       }),
       field('assigneeId', t('task.assignee'), assignee, 'select', { options }),
-      field('dueDate', t('task.due'), task?.dueDate || localDay(Date.parse(client.now())), 'date'),
+      field('dueDate', t('task.due'), task?.dueDate || localDay(Date.parse(task?.dueAt || client.now())), 'date'),
       field('description', t('common.description'), task?.description ?? '', 'textarea', { full: true }),
       photoField(task?.photo),
     ]}`
