@@ -1,9 +1,12 @@
+import { isEqualJson } from '../../shared/core/json.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { LINE_KEYS } from '../../shared/sale/line.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { storeIdOf } from '../../shared/state/shops.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { AddedLines } from '../../shared/tickets/ticket-lines.ts'
+import { isBasketUnchanged } from '../client/basket.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 
 /**
@@ -21,6 +24,22 @@ function hasDiscount(discount: unknown): boolean {
   const { comp, value } = (discount ?? {}) as { comp?: boolean; value?: number }
   return comp === true || Number(value) > 0
 }
+
+/** Compares all but the lines, the discount and the points. */
+const hasSameTerms = (data: SavedTicket, stored: Ticket): boolean =>
+  (data.name ?? '') === (stored.name ?? '') &&
+  (data.customerId || null) === (stored.customerId || null) &&
+  (data.diningOption || null) === (stored.diningOption || null) &&
+  (data.note || '') === (stored.note || '') &&
+  serialized(nonEmpty(data.ext)) === serialized(nonEmpty(stored.ext)) &&
+  (!data.orderTypeId || data.orderTypeId === stored.orderTypeId)
+
+/** True if saving the open ticket would change nothing. */
+export const isSameTicket = (page: PageMemory, data: SavedTicket, stored: Ticket): boolean =>
+  isBasketUnchanged(page) &&
+  hasSameTerms(data, stored) &&
+  isEqualJson(data.discount || null, stored.discount || null) &&
+  (data.redeemedPoints ?? 0) === (stored.redeemedPoints ?? 0)
 
 /** The data that opens a ticket with these lines. Null if it has a discount, which can't be sent this way. */
 function newTicketLines(data: SavedTicket): AddedLines | null {
@@ -62,14 +81,7 @@ export function incrementalTicket(
   )
   const added = data.lines.slice(loaded.length)
   const loadedIds = new Set(loaded.map((line) => line.id))
-  const isSameTicket =
-    (data.name ?? '') === (stored.name ?? '') &&
-    (data.customerId || null) === (stored.customerId || null) &&
-    (data.diningOption || null) === (stored.diningOption || null) &&
-    (data.note || '') === (stored.note || '') &&
-    serialized(nonEmpty(data.ext)) === serialized(nonEmpty(stored.ext)) &&
-    (!data.orderTypeId || data.orderTypeId === stored.orderTypeId)
-  if (changed || !isSameTicket || added.some((line) => line.id && loadedIds.has(line.id))) return null
+  if (changed || !hasSameTerms(data, stored) || added.some((line) => line.id && loadedIds.has(line.id))) return null
   if (hasDiscount(data.discount) || hasDiscount(stored.discount)) return null
   return { id: data.id, storeId: storeIdOf(stored), lines: added }
 }

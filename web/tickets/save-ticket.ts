@@ -1,5 +1,7 @@
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { unsentDishes } from '../../shared/plugins/production/unsent.ts'
 import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-data.ts'
@@ -18,7 +20,7 @@ import { listRow } from '../ui/kit.ts'
 import { closedTicketText } from '../ui/order-state.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { incrementalTicket, type SavedTicket } from './added-lines.ts'
+import { incrementalTicket, isSameTicket, type SavedTicket } from './added-lines.ts'
 import { linesSinceOpened } from './load-ticket.ts'
 
 /** Saves the basket as an open ticket, named after its table or guest. */
@@ -53,6 +55,9 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const stored = findById(client.state.tickets, data.id)
     // Guests change their table on the floor only: they may have moved since the order was opened here.
     const ext = stored?.ext && { ext: stored.ext }
+    // Each save makes the table's bill outdated, and ends the happy hour for friends who pay in turns.
+    const isUnchanged = stored && isSameTicket(page, { ...data, ...ext }, stored)
+    if (isUnchanged && nullIfRefused(() => unsentDishes(client.state, stored))?.length === 0) return
     const current = stored ? withKitchenData(stored, { ...data, ...ext }) : data
     // Compared with the till's own lines, since `current` also has changes of the kitchen.
     const added = incrementalTicket(

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Command } from '../../shared/state/command.ts'
 import { command } from '../../shared/testing/shop.ts'
+import { billStatus } from '../../shared/tickets/bills.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { seatOf } from '../../shared/tickets/seats.ts'
 import { startPickup } from '../client/basket.ts'
@@ -89,6 +90,15 @@ test('a saved ticket keeps its note and its discount, and can be opened and chan
     ['coffee', 2],
     ['tea', 1],
   ])
+})
+
+test('a table that is opened and saved without changes keeps its bill and its prices', async () => {
+  const { ui, confirm, client, elsewhere, sent, page } = till()
+  elsewhere('ticket.bill', { ticketId: 't4', revision: 1, total: 40_000 })
+  ui.loadTicket('t4')
+  ui.saveTicket()
+  await confirm({ name: 'Table 4' })
+  expect([sent, page.basket, billStatus(client.state, 't4')?.stale]).toEqual([[], [], false])
 })
 
 test('a ticket still belongs to the member who created it after a colleague saved it', async () => {
