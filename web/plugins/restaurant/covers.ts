@@ -81,12 +81,9 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
       const ticket = requireOpenTicket(client.state, id)
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
       const { name } = ticket
-      await client.command('ticket.save', {
-        ...pricedTicket(ticket),
-        ...(name !== undefined && { name }),
-        ext: { ...ticket.ext, restaurant },
-        ...expectedMarks(ticket),
-      })
+      const data = { ...(name !== undefined && { name }), ext: { ...ticket.ext, restaurant }, ...expectedMarks(ticket) }
+      // The same number again would make the table's bill outdated.
+      if (covers !== coversOf(ticket)) await client.command('ticket.save', { ...pricedTicket(ticket), ...data })
       finishSheet(client, t('plugin.restaurant.coversSaved', { covers }))
     }
     const title = t('plugin.restaurant.coversTitle', { name: shownTicket.name || t('common.openTicket') })

@@ -167,6 +167,11 @@ test('changing the covers of a ticket keeps what others changed meanwhile', asyn
   const [saved] = client.state.tickets as [Ticket]
   expect(saved).toMatchObject({ name: 'T1', lines: [...ticket.lines, { itemId: 'tea' }], revision: 3 })
   expect(saved.ext).toEqual({ restaurant: { tableId: 'T1', covers: 3 }, production: { allergyNote: 'Peanuts' } })
+  // The same number is no change, which would make the bill outdated.
+  Object.assign(client, { sync: async () => undefined })
+  await act('floor-covers', 'a')
+  await confirm({ covers: '3' })
+  expect(client.state.tickets[0]?.revision).toBe(saved.revision)
 })
 
 test('a ticket can be moved to a free table, or merged with an occupied one after a preview', async () => {
