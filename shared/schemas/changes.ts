@@ -24,3 +24,14 @@ export function changedFields(
   if ('type' in changed && row.value !== undefined) changed.value = row.value
   return changed
 }
+
+/** Does the same for rows without a table of fields. An empty text is a missing value. */
+export function editedMembers<Members extends object>(
+  opened: object | null | undefined,
+  members: Members,
+): Partial<Members> {
+  const stored = (opened ?? {}) as PlainObject
+  const filled = (member: unknown) => (member === '' ? null : (member ?? null))
+  const edited = Object.entries(members).filter(([name, value]) => !isEqualJson(filled(value), filled(stored[name])))
+  return Object.fromEntries(edited) as Partial<Members>
+}

@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { editedMembers } from '../../shared/schemas/changes.ts'
 import { STAFF_FLAGS } from '../../shared/staff/config.ts'
 import { isShopManager, storeTeam } from '../../shared/staff/open-work.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
@@ -179,7 +180,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
           .map((line) => line.trim())
           .filter(Boolean)
       await client.command('staff.config.update', {
-        settings: {
+        settings: editedMembers(staffConfig, {
           ...Object.fromEntries(STAFF_FLAGS.map((flag) => [flag, values[flag] === true])),
           stockOpsTypes: stockOpsTypes.map(({ code, label }) => ({
             code,
@@ -189,7 +190,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
             note: readPolicy(`note:${code}`),
           })),
           stockOpsReasons: Object.fromEntries(stockOpsTypes.map(({ code }) => [code, readReasons(code)])),
-        },
+        }),
       })
       finish('staff.toast.rulesUpdated')
     }

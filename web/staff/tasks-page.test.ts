@@ -7,7 +7,7 @@ import type { Content, Markup } from '../ui/html.ts'
 import { createTasksPage } from './tasks-page.ts'
 
 test('saving a task keeps its store, the day of its delivery, and a member who was switched off', async () => {
-  const delivery = { title: 'Ice', dueAt: '2026-03-05T04:00:00.000Z', assigneeId: 'ana' }
+  const delivery = { title: 'Ice', dueAt: '2026-03-05T04:00:00.000Z', assigneeId: 'ana', assignedTo: 'ana' }
   const task = { id: 't', storeId: 'ubud', status: 'pending', ...delivery } as Task
   const sent: object[] = []
   let saved: unknown
@@ -27,9 +27,8 @@ test('saving a task keeps its store, the day of its delivery, and a member who w
   const { actions } = createTasksPage(client as unknown as Client, deps)
   actions['edit-task']({ dataset: { id: 't' } } as unknown as HTMLElement)
   await saved
-  expect(sent).toMatchObject([{ id: 't', title: 'Ice', dueDate: '2026-03-05', assigneeId: 'ana' }])
-  // The server refuses the store of another manager.
-  expect(sent[0]).not.toHaveProperty('storeId')
+  // What isn't sent stays, also if a colleague has changed it meanwhile. The server refuses the store of another manager.
+  expect(sent).toEqual([{ id: 't', dueDate: '2026-03-05' }])
 })
 
 test('managers without the right to manage tasks aren’t offered to write one', () => {

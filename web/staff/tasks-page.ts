@@ -2,6 +2,7 @@ import { finishSheet } from '../client/finish-sheet.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { editedMembers } from '../../shared/schemas/changes.ts'
 import { storeTeam } from '../../shared/staff/open-work.ts'
 import type { Task } from '../../shared/staff/rows.ts'
 import { assigneeOf } from '../../shared/staff/staff-documents.ts'
@@ -115,13 +116,15 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
       const [dueDate, photo] = [formText(form, 'dueDate'), formText(form, 'photo')]
       await client.command('task.save', {
         id: task?.id ?? client.uid(),
-        title: formText(form, 'title'),
-        description: formText(form, 'description'),
-        // Both members, or the stored one would keep the task assigned.
-        assigneeId,
-        assignedTo: assigneeId,
-        dueDate,
-        photo,
+        ...editedMembers(task, {
+          title: formText(form, 'title'),
+          description: formText(form, 'description'),
+          // Both members, or the stored one would keep the task assigned.
+          assigneeId,
+          assignedTo: assigneeId,
+          dueDate,
+          photo,
+        }),
         // A stored task keeps its shop, which managers of other shops may not name.
         ...(!task && { storeId: client.page.activeStore }),
       })

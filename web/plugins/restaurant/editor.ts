@@ -1,4 +1,5 @@
 import { findById, isActive } from '../../../shared/core/validate.ts'
+import { editedMembers } from '../../../shared/schemas/changes.ts'
 import type { Table, Zone } from '../../../shared/schemas/floor.ts'
 import { ticketSeries } from '../../../shared/tickets/ticket-names.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
@@ -82,8 +83,8 @@ export function createTableEditor(client: EditorClient) {
       const { name, sortOrder, active } = formValues(form)
       const trimmed = String(name).trim()
       if (!trimmed) throw new FieldError('name', t('plugin.restaurant.nameRequired'))
-      const data = { id, storeId: storeId(), name: trimmed, sortOrder: Number(sortOrder) || 0 }
-      await client.command('restaurant.zone.save', { ...data, ...(zone && { active: active === true }) })
+      const data = { name: trimmed, sortOrder: Number(sortOrder) || 0, ...(zone && { active: active === true }) }
+      await client.command('restaurant.zone.save', { id, storeId: storeId(), ...editedMembers(zone, data) })
       reopenEditor()
     }
     const title = t(zone ? 'plugin.restaurant.zoneEdit' : 'plugin.restaurant.addZone')
@@ -110,10 +111,12 @@ export function createTableEditor(client: EditorClient) {
       await client.command('restaurant.table.save', {
         id: table.id,
         storeId: table.storeId,
-        zoneId: formText(form, 'zoneId'),
-        name: String(name).trim(),
-        capacity: Number(capacity) || 0,
-        active: active === true,
+        ...editedMembers(table, {
+          zoneId: formText(form, 'zoneId'),
+          name: String(name).trim(),
+          capacity: Number(capacity) || 0,
+          active: active === true,
+        }),
       })
       reopenEditor()
     }

@@ -232,3 +232,11 @@ test('a table whose ticket was paid in full by shares is shown as paid', () => {
   expect(floor(part).tiles()[0]).toBe('occupied: T1 2/2 covers · Rp 25.000 0 min')
   expect(floor(run(part, pay(15_000))).tiles()[0]).toBe('paid: T1 2/2 covers · Rp 25.000 0 min All paid')
 })
+
+test('saving a table keeps the name that a colleague gave it while its form was open', async () => {
+  const { act, confirm, applyNews, client } = floor()
+  await act('floor-table-edit', 'T1')
+  applyNews(command('restaurant.table.save', { id: 'T1', name: 'Terrace' }))
+  await confirm({ name: 'T1', capacity: '6', zoneId: 'room', active: true })
+  expect(client.state.restaurantTables?.[0]).toMatchObject({ name: 'Terrace', capacity: 6 })
+})
