@@ -25,11 +25,14 @@ export function openClockSettings(client: SettingsClient): void {
   const body = html`${fieldGroup(t('timeclock.selfiePerStore'), selfies)}${fieldGroup(t('timeclock.plannedStart'), starts)}${grace}<p class="muted full">${t('timeclock.witaHint')}</p>`
 
   async function save(form: HTMLFormElement): Promise<void> {
-    const selectedMode = (id: string) => formChoice(form, `selfie-${id}`, SELFIE_MODES) ?? 'off'
+    // Only what was changed here: a colleague may have changed the rest since the sheet was opened.
+    const modes = stores.map(({ id }) => [id, formChoice(form, `selfie-${id}`, SELFIE_MODES) ?? 'off'] as const)
+    const starts = staff.map(({ id }) => [id, formText(form, `start-${id}`)] as const)
+    const grace = Number(formText(form, 'grace') || 0)
     await client.command('staff.clock.config', {
-      selfie: Object.fromEntries(stores.map(({ id }) => [id, selectedMode(id)])),
-      plannedStart: Object.fromEntries(staff.map(({ id }) => [id, formText(form, `start-${id}`)])),
-      lateGraceMinutes: Number(formText(form, 'grace') || 0),
+      selfie: Object.fromEntries(modes.filter(([id, mode]) => mode !== selfieMode(state, id))),
+      plannedStart: Object.fromEntries(starts.filter(([id, start]) => start !== (plannedStart[id] ?? ''))),
+      ...(grace !== lateGraceMinutes && { lateGraceMinutes: grace }),
     })
     finishSheet(client, t('timeclock.settingsSaved'))
   }

@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
-import type { Client } from '../../client/client.ts'
+import type { Client, SubmitHandler } from '../../client/client.ts'
+import { formWith } from '../../ui/fake-page.ts'
+import type { Content } from '../../ui/html.ts'
+import { openClockSettings } from './clock-settings.ts'
 import { createTimeclockUI } from './timeclock.ts'
 
 test('the timesheet lists all employees once the chosen one was deleted', () => {
@@ -18,4 +21,18 @@ test('the timesheet lists all employees once the chosen one was deleted', () => 
   change[0]?.run({ value: 'ana' } as HTMLInputElement)
   const entries = pages.timeclock().text.matchAll(/data-tc-action="correct" data-id="(\w+)"/g)
   expect(new Set([...entries].map(([, id]) => id)).size).toBe(2)
+})
+
+test('the settings of the time clock send only what was edited, so that a colleague’s changes stay', async () => {
+  const command = vi.fn()
+  let saved: unknown
+  const showModal = (_title: string, body: Content, submit: SubmitHandler) => {
+    const form = formWith(body)
+    form.querySelector('[name="start-ana"]')?.setAttribute('value', '07:30')
+    saved = submit(form)
+  }
+  const client = { state: shop(), command, showModal, closeModal() {}, render() {}, toast() {} }
+  openClockSettings(client as unknown as Client)
+  await saved
+  expect(command).toHaveBeenCalledWith('staff.clock.config', { selfie: {}, plannedStart: { ana: '07:30' } })
 })
