@@ -1,9 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { accountBalance } from '../../shared/value/ledger.ts'
 import type { Client } from '../client/client.ts'
-import { pageWith } from '../ui/fake-page.ts'
+import { formWith } from '../ui/fake-page.ts'
 import { type Content, html } from '../ui/html.ts'
 import { createAccountEditors } from './account-editors.ts'
 
@@ -34,7 +34,7 @@ test('the debt of a company’s account can be moved to the customer who bought 
   expect(accountBalance(run(state, command('account.transfer', refused)), 'sari')).toBe(25_000)
 })
 
-test('a store’s payment terms can be saved although one of its favourite items was deleted', async () => {
+test('saving a store’s payment terms sends only edited ones, also if one of its favourite items was deleted', async () => {
   const store = { id: 'main', name: 'Main', active: true, favorites: [{ itemId: 'deleted' }] }
   let state = shop({ stores: [store] })
   let saved: unknown
@@ -42,11 +42,12 @@ test('a store’s payment terms can be saved although one of its favourite items
     state,
     page: { activeStore: 'main' },
     role: () => 'owner',
+    roleId: () => 'owner',
     command: (type: string, data: PlainObject, fields: object) => (state = run(state, command(type, data, fields))),
     showModal(_title: string, body: Content, submit: (form: HTMLFormElement) => unknown) {
-      const page = pageWith(html`<form>${body}</form>`)
-      vi.stubGlobal('FormData', (page.defaultView as Window & typeof globalThis).FormData)
-      saved = submit(page.querySelector('form') as HTMLFormElement)
+      const form = formWith(body)
+      form.querySelector('[name="businessTermsDays"]')?.setAttribute('value', '45')
+      saved = submit(form)
     },
     closeModal() {},
     render() {},
@@ -55,5 +56,6 @@ test('a store’s payment terms can be saved although one of its favourite items
   const { actions } = createAccountEditors(client, { openSheet() {}, onChange() {} })
   actions['folio-settings']?.({} as HTMLElement)
   await saved
-  expect(state.stores[0]).toMatchObject({ businessTermsDays: 30, favorites: store.favorites })
+  expect(state.stores[0]).toMatchObject({ businessTermsDays: 45, favorites: store.favorites })
+  expect(state.stores[0]).not.toHaveProperty('accountTermsDays')
 })

@@ -3,6 +3,7 @@ import { OPEN_KINDS } from '../../shared/accounts/open.ts'
 import { endOfDay } from '../../shared/core/business-day.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
+import { editedMembers } from '../../shared/schemas/changes.ts'
 import { LIMIT_POLICIES } from '../../shared/schemas/stores.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { customerAccountId, findAccount } from '../../shared/value/account.ts'
@@ -10,6 +11,7 @@ import { chargedReceipts, receivableBalances } from '../../shared/value/ledger.t
 import type { ActionTable, Client, OpensSheets, SheetOptions } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { type TextKey, t } from '../i18n.ts'
+import { saveEntity } from '../shell/entities.ts'
 import { FieldError, requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 import { type FieldOptions, field, fieldGroup, textField } from '../ui/fields.ts'
@@ -21,7 +23,7 @@ import { accountId } from './folio-id.ts'
 
 /** Sheets that change an account. Each sends one command, then reopens the account with its new figures. */
 
-type EditorClient = Pick<Client, 'state' | 'page' | 'command' | 'uid' | 'role' | OpensSheets>
+type EditorClient = Pick<Client, 'state' | 'page' | 'command' | 'uid' | 'role' | 'roleId' | OpensSheets>
 
 interface EditorDeps {
   openSheet(id: string): unknown
@@ -29,6 +31,13 @@ interface EditorDeps {
 }
 
 const MAX_TERMS = 365
+/** Of a shop that has never saved its own. */
+const DEFAULT_TERMS = {
+  accountLimitPolicy: 'warn',
+  accountTermsDays: 0,
+  businessTermsDays: 30,
+  accountVerifyName: false,
+} as const
 
 /** Ignores all but digits, such as separators. Null if there are none. */
 function formNumber(form: HTMLFormElement, name: string): number | null {
@@ -96,7 +105,10 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
     const common = { body, submit: t('common.save'), done: 'accounts.saved', id, name: 'account-editor' } as const
     if (account) {
       const labelData = (form: HTMLFormElement) => (isCustomer ? {} : { label: readLabel(form) })
-      const data = (form: HTMLFormElement) => ({ id: account.id, ...labelData(form), ...readTerms(form) })
+      const data = (form: HTMLFormElement) => ({
+        id: account.id,
+        ...editedMembers(account, { ...labelData(form), ...readTerms(form) }),
+      })
       openEditor({ ...common, title: t('accounts.edit'), type: 'account.update', data })
       return
     }
@@ -223,14 +235,14 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
   function settingsEditor(): void {
     const store = findById(client.state.stores, storeId())
     if (!isOwner() || !store) throw new Error(t('auth.ownerOnly'))
-    const currentPolicy = store.accountLimitPolicy ?? 'warn'
-    const policy = field('accountLimitPolicy', t('accounts.policyLabel'), currentPolicy, 'select', {
+    const shown = { ...DEFAULT_TERMS, ...store }
+    const policy = field('accountLimitPolicy', t('accounts.policyLabel'), shown.accountLimitPolicy, 'select', {
       full: true,
       help: t('accounts.policyHelp'),
       options: policyOptions(),
     })
-    const terms = html`${termsField('accountTermsDays', 'accounts.customerTerms', store.accountTermsDays ?? 0)}${termsField('businessTermsDays', 'accounts.businessTerms', store.businessTermsDays ?? 30)}`
-    const verify = field('accountVerifyName', t('folios.verifyName'), store.accountVerifyName === true, 'checkbox', {
+    const terms = html`${termsField('accountTermsDays', 'accounts.customerTerms', shown.accountTermsDays)}${termsField('businessTermsDays', 'accounts.businessTerms', shown.businessTermsDays)}`
+    const verify = field('accountVerifyName', t('folios.verifyName'), shown.accountVerifyName, 'checkbox', {
       full: true,
       help: t('folios.verifyHelp'),
     })
@@ -244,11 +256,8 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
       const businessTermsDays = requiredDays(form, 'businessTermsDays')
       const accountLimitPolicy = formChoice(form, 'accountLimitPolicy', LIMIT_POLICIES) ?? null
       const accountVerifyName = formValues(form).accountVerifyName === true
-      await client.command(
-        'entity.upsert',
-        { id: store.id, accountLimitPolicy, accountTermsDays, businessTermsDays, accountVerifyName },
-        { entity: 'stores' },
-      )
+      const terms = { accountLimitPolicy, accountTermsDays, businessTermsDays, accountVerifyName }
+      await saveEntity(client, 'stores', shown, { id: store.id, ...terms })
       finishSheet(client, t('accounts.saved'))
     }
     const body = fieldGroup(store.name || store.id, html`${policy}${terms}${verify}`)

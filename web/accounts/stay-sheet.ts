@@ -1,4 +1,5 @@
 import { isFolioKind } from '../../shared/accounts/folios.ts'
+import { editedMembers } from '../../shared/schemas/changes.ts'
 import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { type Account, findAccount } from '../../shared/value/account.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
@@ -34,7 +35,8 @@ export function createStaySheet(client: StayClient, document: Document, onSaved:
     const body = html`${help}${isStay || to ? stayFields({ customerId, to }) : holderField(customerId)}`
     async function save(form: HTMLFormElement): Promise<void> {
       const [newCustomerId, day] = [formText(form, 'customerId'), formText(form, 'to')]
-      await client.command('account.update', { id, customerId: newCustomerId || null, to: day ? noonOnDay(day) : null })
+      const stay = { customerId: newCustomerId || null, to: day ? noonOnDay(day) : null }
+      await client.command('account.update', { id, ...editedMembers(account, stay) })
       finishSheet(client, t('accounts.saved'))
       onSaved(id)
     }
