@@ -4,6 +4,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { Client, OpensSheets, SheetListener } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
+import { saveEntity } from '../shell/entities.ts'
 import { requiredText } from '../shell/form-check.ts'
 import { textField } from '../ui/fields.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -19,7 +20,7 @@ export interface ValueFieldSet {
   readValue(form: HTMLFormElement): ValueCells
 }
 
-type ItemClient = Pick<Client, 'state' | 'can' | 'uid' | 'command' | OpensSheets>
+type ItemClient = Pick<Client, 'state' | 'can' | 'uid' | 'command' | 'roleId' | OpensSheets>
 
 export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, syncValue, readValue }: ValueFieldSet) {
   /** Opens the sheet of an item, or of a new one if the id is empty. */
@@ -33,7 +34,7 @@ export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, sync
       const typedName = requiredText(form, 'name', 'prepaid.item.nameRequired')
       const record = stored ?? { id: client.uid(), active: true, ...(categoryId && { categoryId }) }
       const item = { ...record, name: typedName, ...valueFields(readValue(form), stored) }
-      await client.command('entity.upsert', item, { entity: 'items' })
+      await saveEntity(client, 'items', stored, item)
       finishSheet(client, t('prepaid.item.saved'))
     }
     const change: readonly SheetListener[] = [{ on: '[data-value-type], [data-value-free]', run: syncValue }]
