@@ -33,3 +33,30 @@ test.each([
     entity: 'orderTypes',
   })
 })
+
+test('saving an order type that a colleague deleted meanwhile doesn’t create it again', async () => {
+  const grab: OrderType = { id: 'grab', name: 'Grab', key: '', kind: 'takeaway' }
+  const command = vi.fn()
+  let saved: unknown
+  const client = {
+    state: run(shop(), upsert('orderTypes', grab)),
+    page: { activeStore: 'main' },
+    roleId: () => 'owner',
+    money: String,
+    command,
+    showModal(_title: string, body: Content, save: (form: HTMLFormElement) => unknown) {
+      client.state = shop()
+      saved = save(formWith(body))
+    },
+    closeModal() {},
+    render() {},
+    toast() {},
+  }
+  createOrderTypeForm(client as unknown as OrderTypeClient, { newCustomer: vi.fn() }).openForm(grab, {
+    ...grab,
+    name: 'Gojek',
+  })
+  await saved
+  // The shop refuses edits of a row that is gone.
+  expect(command.mock.calls.map(([, data]) => data)).toEqual([{ id: 'grab', name: 'Gojek', known: {} }])
+})

@@ -179,13 +179,13 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
   function openForm(type: OrderType, initialValues = type): void {
     editedType = type
     const isNewType = isNew(type)
+    // A default type may not be stored yet: then all its fields are saved, even if none has changed.
+    const stored = findById(client.state.orderTypes, type.id) && type
     const save = async (form: HTMLFormElement) => {
       const draft = readForm(form, type)
       if (!draft.name && !draft.key) throw new FieldError('name', t('orderTypes.nameRequired'))
       const { storeIds: _stores, color: _color, key, ...fields } = draft
       const row = { ...fields, name: customName(draft), ...(key && { key }) }
-      // A default type may not be stored yet: then all its fields are saved, even if none has changed.
-      const stored = findById(client.state.orderTypes, type.id) && type
       await saveEntity(client, 'orderTypes', stored, row)
       finishSheet(client, t('settings.applied'))
     }

@@ -1,12 +1,13 @@
 import { fail } from '../../../shared/core/errors.ts'
-import { findById, type PlainObject } from '../../../shared/core/validate.ts'
+import type { PlainObject } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
 import { stationKind } from '../../../shared/plugins/production/routing.ts'
 import { stationCopies } from '../../../shared/plugins/production/slip.ts'
-import { type Station, type StationPrinter, stationList } from '../../../shared/schemas/stations.ts'
+import type { Station, StationPrinter } from '../../../shared/schemas/stations.ts'
 import type { Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
+import { saveEntity } from '../../shell/entities.ts'
 import { FieldError } from '../../shell/form-check.ts'
 import { field, fieldGroup, textField, tickChips } from '../../ui/fields.ts'
 import { checkedValues, type FormValues, formValues } from '../../ui/forms.ts'
@@ -17,7 +18,7 @@ import type { StationPrinters } from './station-printers.ts'
 
 /** The form of a station: its categories, and how its slips are printed. */
 
-export type StationClient = Pick<Client, 'state' | 'command' | 'role' | 'uid' | OpensSheets>
+export type StationClient = Pick<Client, 'state' | 'command' | 'role' | 'roleId' | 'uid' | OpensSheets>
 
 const DEFAULT_PORT = 9100
 const ADDRESS_PATTERN = /^([A-Za-z0-9.-]+)(?::(\d{1,5}))?$/
@@ -133,13 +134,10 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
       const values = formValues(form)
       const typedName = String(values.name).trim()
       if (!typedName) throw new FieldError('name', t('plugin.production.stations.nameRequired'))
-      const stored = findById(stationList(client.state), id)
-      const changes = printingChanges(values, stored)
       // The names of seeded stations are shown translated, and stored only if somebody changes them.
-      const storedName = stored && typedName === stationName(client.state, id) ? stored.name : typedName
-      const row = { id, name: storedName, active: values.active === true, ...changes }
-      const hasChanged = stored?.name !== row.name || (stored.active !== false) !== row.active
-      if (hasChanged || Object.keys(changes).length) await client.command('entity.upsert', row, { entity: 'stations' })
+      const storedName = station && typedName === title ? station.name : typedName
+      const row = { id, name: storedName, active: values.active === true, ...printingChanges(values, station) }
+      await saveEntity(client, 'stations', station, row)
       await routeCategories(id, routed, checkedValues(form, 'category'))
       if (typeof values.profile === 'string') deps.bind(id, values.profile)
       client.render()

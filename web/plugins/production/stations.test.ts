@@ -33,6 +33,7 @@ function office(role = 'owner') {
       world.state = applyCommand(world.state, command(type, data, more))
     },
     role: () => role,
+    roleId: () => role,
     uid: () => `st${++ids}`,
     t,
     showModal(_title: string, body: { text: string }, submit: typeof world.submit) {
@@ -50,8 +51,13 @@ function office(role = 'owner') {
     bind: (...binding) => bound.push(binding),
   })
   const open = () => ui.actions['production-stations']?.({} as never)
-  const edit = async (id: string, values: Record<string, string | boolean | string[]>) => {
+  const edit = async (
+    id: string,
+    values: Record<string, string | boolean | string[]>,
+    whileOpen = (state: State) => state,
+  ) => {
     ui.actions['production-station']?.({ dataset: { id } } as never)
+    world.state = whileOpen(world.state)
     const before = { active: true, copies: '1', network: '', profile: 'default', category: [], ...values }
     await world.submit?.(fakeForm(before))
   }
@@ -94,6 +100,17 @@ test('saving a default station doesn’t store its translated name, unless it wa
   expect(station('kitchen')).toMatchObject({ name: 'Kitchen', copies: 3 })
   await edit('kitchen', { name: 'Dapur belakang', copies: '3' })
   expect(station('kitchen')?.name).toBe('Dapur belakang')
+})
+
+test('saving a station keeps the name that a colleague gave it meanwhile, and is refused if they deleted it', async () => {
+  const { edit, station } = office()
+  await edit('', { name: 'Grill' })
+  const changeGrill = (type: string, data: object) => (state: State) =>
+    applyCommand(state, command(type, { id: 'st1', ...data }, { entity: 'stations' }))
+  await edit('st1', { name: 'Grill', copies: '2' }, changeGrill('entity.upsert', { name: 'Barbecue' }))
+  expect(station('st1')).toMatchObject({ name: 'Barbecue', copies: 2 })
+  const saveDeleted = edit('st1', { name: 'Barbecue', copies: '3' }, changeGrill('entity.delete', {}))
+  await expect(saveDeleted).rejects.toThrow('DELETED_MEANWHILE')
 })
 
 test('managers see the stations, waiters don’t, and only owners choose the default one', async () => {
