@@ -148,3 +148,24 @@ test('a shipped variant keeps the average cost of its pooled stock', () => {
   const sent = run({ ...state, stockCosts: { A: { main: { _: 900 } } } }, shipment({ status: 'sent', lines: [line] }))
   expect((storedDocument(sent) as Shipment).shippedCosts).toEqual({ 'A:red': 900 })
 })
+
+test('saving a draft keeps the lines that a colleague changed or added while it was open', () => {
+  const lines = [{ itemId: 'A', quantity: 1 }]
+  const draft = run(stockedShop(), save({ type: 'reception', status: 'draft', lines }))
+  const completed = [
+    { itemId: 'A', quantity: 24 },
+    { itemId: 'rice', quantity: 2 },
+  ]
+  const edited = {
+    note: 'Dented',
+    lines: [...lines, { itemId: 'shirt', variantId: 'red', quantity: 3 }],
+    known: { lines },
+  }
+  const saved = run(draft, save({ lines: completed }, 'document.update'), save(edited, 'document.update'))
+  const quantities = (storedDocument(saved) as Shipment).lines.map(({ itemId, quantity }) => [itemId, quantity])
+  expect(quantities).toEqual([
+    ['A', 24],
+    ['shirt', 3],
+    ['rice', 2],
+  ])
+})

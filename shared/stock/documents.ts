@@ -10,6 +10,7 @@ import {
   MAX_PHOTO_LENGTH,
   type PlainObject,
 } from '../core/validate.ts'
+import { mergeConcurrentEdits } from '../schemas/concurrent-edits.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { requireOpenStore } from '../state/require-row.ts'
@@ -186,6 +187,8 @@ export interface DocumentSaving {
   inputs?: Array<{ itemId: string; variantId?: string | null; quantity: number }>
   /** For a `serial_link`: the receipt of the goods with these serial numbers. */
   saleId?: string
+  /** The lines as the form had loaded them: what others have added or counted since stays. */
+  known?: { lines: unknown }
 }
 
 /**
@@ -193,9 +196,9 @@ export interface DocumentSaving {
  * may be before the command.
  */
 export function documentCommand(state: State, command: Command<DocumentSaving>, arrivedAt = command.at): void {
-  const data: PlainObject = command.data
-  const id = assertId(data.id ?? command.id, 'data.id')
+  const id = assertId(command.data.id ?? command.id, 'data.id')
   const stored = rowById(state.documents, id)
+  const data = mergeConcurrentEdits({ ...command.data }, stored, 'data')
   if (data.type === 'serial_link' || stored?.type === 'serial_link') {
     serialLinkCommand(state, command, stored, data, id)
     return

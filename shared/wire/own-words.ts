@@ -37,6 +37,8 @@ export const OWN_COUNTS = ['countedAt'] as const
 export const OWN_MEMBERS = {
   'availability.portions': ['ordered'],
   'cash.move': ['moneyId', 'came', 'cameIn'],
+  'document.save': ['known'],
+  'document.update': ['known'],
   'entity.upsert': ['known'],
   'engagement.save': ['changedFrom', 'ticketId', 'ticketCopy'],
   'production.release': ['changedFrom'],

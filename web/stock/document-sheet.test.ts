@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { documentStatuses, documentTypes } from '../../shared/stock/document-rows.ts'
 import { item } from '../../shared/testing/shop.ts'
 import { stockRoom } from '../../shared/testing/stock-room.ts'
@@ -18,17 +18,18 @@ test('each type and status of a stock document has a name, and no two types have
 })
 
 /**
- * Opens and submits the sheet of a stored document. Returns the statuses that it offers, and whether its lines keep
- * their costs.
+ * Opens and submits the sheet of a stored document. Returns the statuses that it offers, whether its lines keep their
+ * costs, and what it sends.
  */
 async function openStored(paper: object) {
   const sheet = { body: '', submit: null as SubmitHandler | null, costs: false }
+  const command = vi.fn()
   const client = {
     state: { ...stockRoom(), documents: [{ id: 'd1', storeId: 'main', ...paper }] },
     page: { activeStore: 'main' },
     actor: () => 'owner',
     mediaSrc: String,
-    command: async () => undefined,
+    command,
     showModal: (_: string, body: object, submit: SubmitHandler) => Object.assign(sheet, { body: String(body), submit }),
     closeModal: () => undefined,
     render: () => undefined,
@@ -46,14 +47,20 @@ async function openStored(paper: object) {
   actions['edit-document']({ dataset: { id: 'd1' } } as never)
   const [, choices = ''] = /<select name="status"(.*?)<\/select>/s.exec(sheet.body) ?? []
   const { type, status } = paper as { type: string; status: string }
-  await sheet.submit?.(fakeForm({ type, status }))
-  return { statuses: [...choices.matchAll(/<option value="(\w+)"/g)].map(([, id]) => id), costs: sheet.costs }
+  await sheet.submit?.(fakeForm({ type, status, storeId: 'main' }))
+  const statuses = [...choices.matchAll(/<option value="(\w+)"/g)].map(([, id]) => id)
+  return { statuses, costs: sheet.costs, sent: command.mock.calls[0]?.[1] }
 }
 
 test('a stock count that is a draft can be cancelled, and an applied one can’t', async () => {
   const statuses = async (status: string) => (await openStored({ type: 'inventory_count', status, lines: [] })).statuses
   expect(await statuses('draft')).toEqual(['applied', 'draft', 'cancelled'])
   expect(await statuses('applied')).toEqual(['applied', 'draft'])
+})
+
+test('saving a stored document sends only what was edited, so that a colleague’s changes stay', async () => {
+  const { sent } = await openStored({ type: 'reception', status: 'draft', note: 'Dented', lines: [] })
+  expect(sent).toEqual({ id: 'd1', note: '', known: { lines: [] } })
 })
 
 test('saving a sent shipment keeps the costs of its lines, and adds none if they have none', async () => {

@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { editedMembers } from '../../shared/schemas/changes.ts'
 import { sizesToCount } from '../../shared/stock/counts.ts'
 import type { SimpleType, StockDocument } from '../../shared/stock/document-rows.ts'
 import { type DocumentSaving, documentKeys, isFinal } from '../../shared/stock/documents.ts'
@@ -131,7 +132,6 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       // A shipment must be received as it was sent, and older ones have costs on every line.
       const hasCosts = !type || typeFields(type).costs || storedLines.some(({ cost }) => cost != null)
       const data = {
-        ...sendableFields(document),
         ...(type && { type }),
         ...(status && { status }),
         reference: text('reference'),
@@ -142,8 +142,10 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
         ...optionalField('toStoreId', text('toStoreId')),
         lines: lines.readLines(form, { isCount: type === 'inventory_count', costs: Boolean(hasCosts) }),
       }
-      if (document) await client.command('document.update', { ...data, id: document.id })
-      else await client.command('document.save', { ...data, id: client.uid() })
+      if (document) {
+        const changes = { id: document.id, ...editedMembers(document, data), known: { lines: storedLines } }
+        await client.command('document.update', changes)
+      } else await client.command('document.save', { ...data, id: client.uid() })
       const isAppliedCount = type === 'inventory_count' && status === 'applied'
       const uncountedSizes = isAppliedCount ? sizesToCount(client.state, { storeId, lines: data.lines }) : []
       finishSheet(
