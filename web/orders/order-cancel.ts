@@ -34,7 +34,7 @@ export function createCancelSheet(client: CancelClient) {
     return allowedOutcomes(proposal).filter((outcome) => outcome !== 'keep' || runsShop(client.role()))
   }
 
-  return function openCancelSheet(order: Engagement): void {
+  return function openCancelSheet(order: Engagement, typedReason = ''): void {
     const { id, customerName } = order
     const heldAmount = engagementHeld(client.state, id)
     const proposal = policyOutcome(order, client.now())
@@ -66,7 +66,7 @@ export function createCancelSheet(client: CancelClient) {
       isRefund(first) &&
       html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`
     const shiftNotice = heldAmount > 0 && lacksShift(client) && notice(t('orders.cancelNeedsShift'), 'warn')
-    const body = html`${shiftNotice}${headlineAmount({ label: t('value.deposit'), amount: money(heldAmount), notes: [details] })}<p data-order-policy-says="${proposal.outcome}">${policyTexts.filter(Boolean).join(' ')}</p>${choice}${methodField}${reasonField(t('value.reason'))}`
+    const body = html`${shiftNotice}${headlineAmount({ label: t('value.deposit'), amount: money(heldAmount), notes: [details] })}<p data-order-policy-says="${proposal.outcome}">${policyTexts.filter(Boolean).join(' ')}</p>${choice}${methodField}${reasonField(t('value.reason'), { value: typedReason })}`
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const reason = requiredText(form, 'reason', 'value.reasonRequired')
@@ -75,7 +75,7 @@ export function createCancelSheet(client: CancelClient) {
       await syncBriefly(client)
       const currentlyHeld = engagementHeld(client.state, requireOpenEngagement(client.state, id, 'order').id)
       if (currentlyHeld !== heldAmount) {
-        openCancelSheet(order)
+        openCancelSheet(order, reason)
         throw new Error(t('orders.heldNow', { held: money(currentlyHeld) }))
       }
       const shiftId =
