@@ -1,4 +1,5 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 
@@ -46,6 +47,14 @@ const FIELDS: Readonly<Record<string, TextKey>> = {
   value: 'common.value',
   variantId: 'common.variant',
 }
+
+/** The texts and numbers of a refused change, with their labels, so that somebody can enter them again. */
+export const typedValues = (data: PlainObject): string[] =>
+  Object.entries(data).flatMap(([key, value]) => {
+    const label = /Id$|^photo$/.test(key) ? undefined : FIELDS[key]
+    if (!label || !value || typeof value === 'object') return []
+    return `${t(label)}: ${typeof value === 'number' ? formatNumber(value) : value}`
+  })
 
 /** Fields that an order type may require, by the text of the refusal. */
 const ORDER_TYPE_FIELDS: ReadonlyArray<readonly [words: RegExp, field: TextKey]> = [

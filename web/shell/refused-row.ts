@@ -1,5 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { findTableName } from '../../shared/plugins/restaurant/floor.ts'
+import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
@@ -8,6 +10,7 @@ import { lineChanges, linesOf } from '../../shared/tickets/table-work.ts'
 import { customerNameIn } from '../../shared/value/describe-move.ts'
 import type { Client } from '../client/client.ts'
 import { refusalError } from '../client/error-text.ts'
+import { typedValues } from '../client/refusal-words.ts'
 import { findDrawerShift, isCashier } from '../device/drawers.ts'
 import type { Conflict, RejectedRow } from '../device/envelope.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
@@ -36,9 +39,15 @@ export const commandLabel = (type: string): string => tIf(`syncStatus.type.${typ
 
 export const timeText = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
 
-/** The table, order or account that a refusal is about. The row has the name of a table that is closed by now. */
+/** The name of a row in the shop's setup, such as an item. */
+const setupRowName = (state: State, { entity, data }: ClientCommand): string | undefined =>
+  typeof entity === 'string'
+    ? findById(rowsOf<{ id: string; name?: string }>({ ...state }, entity), data.id)?.name
+    : undefined
+
+/** The table, order, account or item that a refusal is about. The row has the name of a table that is closed by now. */
 export const refusalSubject = (state: State, { command, table }: RejectedRow): string | null =>
-  findTableName(state, command.data) ?? table ?? customerNameIn(state, command.data)
+  setupRowName(state, command) ?? findTableName(state, command.data) ?? table ?? customerNameIn(state, command.data)
 
 /** Empty for a missing PIN, which has its own button. */
 export const waitText = (wait: WaitReason | null): string =>
@@ -74,6 +83,7 @@ export function createRefusedRow(client: RowClient) {
 
   function dishTexts({ type, data }: ClientCommand): string[] {
     const { state } = client
+    if (type === 'entity.upsert') return typedValues(data)
     if (!type.startsWith('ticket.')) return [dishesText(state, linesOf(data))]
     const { added, removed } = lineChanges({ type, data } as ClientCommand)
     const [addedDishes, removedDishes] = [dishesText(state, added), dishesText(state, removed)]
