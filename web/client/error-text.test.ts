@@ -85,6 +85,12 @@ test('the text of PLUGIN_DISABLED says that a refused command is kept, and an op
   expect(text(new EngineError('PLUGIN_DISABLED'))).toContain('nothing was saved')
 })
 
+test('deleting or moving a ticket that another till has changed doesn’t mention lines to keep', () => {
+  const text = createErrorText({ ...DEPS, maySetUp: () => false })
+  const conflict = new EngineError('TICKET_REVISION_CONFLICT', 'Ticket "T" changed on another till')
+  expect(text(conflict)).toBe('This ticket was changed on another till: open it again before saving.')
+})
+
 test('switching on a delivery platform without a settlement customer names the missing field', () => {
   const text = createErrorText({ ...DEPS, maySetUp: () => true })
   const switchOn = () =>

@@ -84,6 +84,8 @@ export function createErrorText({ state, maySetUp, isSelling, isPickup, isTill }
     }
     // Refused on this device, so nothing is queued or listed.
     if (code === 'PLUGIN_DISABLED' && error instanceof EngineError) return t('plugins.offNothingSaved')
+    // Only the basket has lines to keep, and a sheet of its own that offers it.
+    if (code === 'TICKET_REVISION_CONFLICT' && error instanceof EngineError) return t('error.TICKET_REVISION_REQUIRED')
     const key = `error.${code}`
     if (code && (name === 'EngineError' || status) && hasKey(key)) {
       const missing = code === 'ORDER_TYPE_FIELD_REQUIRED' ? missingFieldText(detail) : null
