@@ -101,7 +101,10 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
     const submit = async (form: HTMLFormElement) => {
       const record = readRecord(description, form)
       const completeRecord = read ? await read(record, form, row) : record
-      await saveEntity(client, entity, stored, { ...completeRecord, id: row.id })
+      // A switch without a stored value counts as it was shown: a colleague may have turned it on meanwhile.
+      const switches = fields.filter(({ type }) => type === 'checkbox')
+      const shown = Object.fromEntries(switches.map((formField) => [formField.name, initialValue(formField, row)]))
+      await saveEntity(client, entity, stored && { ...shown, ...stored }, { ...completeRecord, id: row.id })
       client.closeModal()
       client.render()
       onSaved?.(row.id)

@@ -99,9 +99,12 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
       { name: 'active', label: t('common.active'), type: 'checkbox' },
     ],
     extraContent: (row): Content => [storesField(row), accessRows(row as unknown as Staff)],
-    async read({ pin, language, ...record }, form) {
+    async read({ pin, language, ...record }, form, row) {
       if (pin && !PIN_PATTERN.test(String(pin))) throw new Error(t('edit.pinFormat'))
-      const shops = client.state.stores.length > 1 && { storeIds: checkedValues(form, 'storeIds') }
+      const storeIds = checkedValues(form, 'storeIds')
+      // Whoever works in all shops may have no list: an empty one would undo what a colleague chose meanwhile.
+      const hasList = storeIds.length > 0 || row.storeIds !== undefined
+      const shops = client.state.stores.length > 1 && hasList && { storeIds }
       return { ...record, language: language || null, ...shops, ...(pin ? await hashPin(String(pin)) : {}) }
     },
   })
