@@ -32,6 +32,24 @@ test('the service charge page offers the pool that was voided last again', () =>
   expect(terms()).toEqual(['2026-12-01', '2026-12-31', '5'])
 })
 
+test('the proposed period of a service pool ends yesterday, also if its page was opened days ago', () => {
+  const pool = { id: 'a', storeId: 'main', from: '2026-11-01', to: '2026-11-30', status: 'validated' }
+  let now = '2026-12-30T04:00:00Z'
+  const client = {
+    state: shop({ servicePools: [{ ...pool, options: {}, retentions: [] }] } as never),
+    page: { activeStore: 'main' },
+    now: () => now,
+    money: String,
+    errorText: String,
+    render() {},
+  }
+  const { pages } = createServicePoolUI(client as never, { document: pageWith(), commissions: () => '' } as never)
+  const lastDay = () => pageWith(pages['service-pool']()).querySelector('[name="to"]')?.getAttribute('value')
+  expect(lastDay()).toBe('2026-12-29')
+  now = '2027-01-01T04:00:00Z'
+  expect(lastDay()).toBe('2026-12-31')
+})
+
 test('the preview of the service pool is requested again once the connection is back', async () => {
   let isDown = true
   const page = { activeStore: 'main', ...initialNetwork() }

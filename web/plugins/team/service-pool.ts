@@ -33,6 +33,8 @@ interface PoolView {
   /** The latest pool that wasn't voided: the terms follow it. */
   lastPoolId: string | undefined
   terms: PoolTerms
+  /** The day on which the period was proposed, or '' if somebody chose it. */
+  proposedOn: string
   preview: PoolPreview | null
   /** `asked` while figures are loading, `stale` after a validation was refused because its figures have changed. */
   state: 'asked' | 'ready' | 'stale'
@@ -72,7 +74,13 @@ export function createServicePoolUI(
   function activeView(): PoolView {
     const { activeStore: storeId } = client.page
     const last = standingPools(client.state, storeId).at(-1)
+    const today = witaDay(client.now())
     if (savedView?.storeId === storeId && savedView.lastPoolId === last?.id) {
+      if (savedView.proposedOn && savedView.proposedOn !== today) {
+        savedView.proposedOn = today
+        const { from, to } = defaultTerms(last, today)
+        void updatePreview({ ...savedView.terms, from, to })
+      }
       const isOld = nowMs() - savedView.at > MAX_PREVIEW_AGE_MS
       const mayWorkNow = savedView.error && savedView.reconnects !== client.page.reconnects
       if (savedView.state === 'ready' && (isOld || mayWorkNow)) void updatePreview(savedView.terms)
@@ -83,11 +91,11 @@ export function createServicePoolUI(
       .filter(({ status, from }) => status === 'voided' && from > (last?.to ?? ''))
       .sort((a, b) => compareStrings(b.voidedAt ?? '', a.voidedAt ?? ''))
     const terms = {
-      ...defaultTerms(voided ?? last, witaDay(client.now())),
+      ...defaultTerms(voided ?? last, today),
       ...(voided && { from: voided.from, to: voided.to }),
     }
     const unknown = { preview: null, state: 'asked', error: '', at: 0, reconnects: 0, keepsFormOpen: false } as const
-    savedView = { storeId, lastPoolId: last?.id, terms, ...unknown }
+    savedView = { storeId, lastPoolId: last?.id, terms, proposedOn: voided ? '' : today, ...unknown }
     void updatePreview(savedView.terms)
     return savedView
   }
@@ -133,7 +141,9 @@ export function createServicePoolUI(
 
   /** Previews the new terms at once; the old figures stay, pale, until the new ones are there. */
   function changeTerms(terms: PoolTerms, keepsFormOpen = true): void {
-    activeView().keepsFormOpen = keepsFormOpen
+    const view = activeView()
+    view.keepsFormOpen = keepsFormOpen
+    if (terms.from !== view.terms.from || terms.to !== view.terms.to) view.proposedOn = ''
     void updatePreview(terms)
     client.render()
   }
