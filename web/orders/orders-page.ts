@@ -54,6 +54,9 @@ export interface OrdersPageDeps {
 export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps) {
   const { money } = client
   let filter: Filter = 'today'
+  /** The day on which the filter was selected. The next day begins with its own orders. */
+  let filterDay = ''
+  let isChosenByHand = false
   let pickedDay = ''
   const [rowsMemo, calendarMemo, heldMemo] = [createMemo<DueOrder[]>(), createMemo<Markup>(), createMemo<Markup>()]
 
@@ -174,8 +177,12 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const counts = countByFilter(rows)
     // When the page is opened, selects a filter that has orders, if there is one.
     const isOpening = !deps.document.querySelector('.orders-page')
-    if (isOpening && !rows.some((row) => matchesFilter(row, filter)))
+    const isKept = isChosenByHand && rows.some((row) => matchesFilter(row, filter))
+    if (filterDay !== dayOf(now) || (isOpening && !isKept)) {
       filter = FILTERS.find((id) => counts[id]) ?? 'today'
+      filterDay = dayOf(now)
+      isChosenByHand = false
+    }
     const isOffice = client.can('reports.view')
     const options = FILTERS.map((id) => ({ id, label: t(`orders.filter.${id}`), count: counts[id] }))
     const day = {
@@ -211,6 +218,8 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
 
   function setFilter(next: Filter, day = ''): void {
     filter = next
+    filterDay = dayOf(client.now())
+    isChosenByHand = true
     pickedDay = day
     searchFor(client.page, '')
     // The text in the search field isn't part of the markup, so rendering doesn't clear it.
