@@ -30,7 +30,7 @@ import {
   periodForm,
   periodOfRange,
   periodText,
-  typedPeriod,
+  typedDays,
   weekdayText,
 } from './periods.ts'
 import { servedNotices } from './served-notice.ts'
@@ -264,7 +264,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
 
   const actions: ActionTable = {
     'export-sales': exportSales,
-    'apply-filters': () => setPeriod(typedPeriod(document, 'report')),
+    'apply-filters': () => setPeriod(typedDays(document, 'report', today())),
     'dashboard-range': ({ dataset }) => setPeriod(dataset.id ?? ''),
   }
 

@@ -85,11 +85,14 @@ export function periodForm({ name, period, today, rangeAction, applyAction, scop
     </div></form>`
 }
 
-/** Reads the typed dates. Throws if one is missing, or if they are in the wrong order. */
-export function typedPeriod(document: Document, prefix: string): Period {
+/**
+ * Reads the typed dates. If they are those of a named range, returns its name, so that it still ends today tomorrow.
+ * Throws if a date is missing, or if they are in the wrong order.
+ */
+export function typedDays(document: Document, prefix: string, today: string): ChosenDays {
   const value = (name: string) => document.querySelector<HTMLInputElement>(`#field-${prefix}-${name}`)?.value ?? ''
   const period = { from: value('from'), to: value('to') }
   if (!period.from || !period.to) throw new Error(t('reports.datesRequired'))
   if (period.from > period.to) throw new Error(t('action.dateOrder'))
-  return period
+  return findRange(period, today) ?? period
 }

@@ -6,9 +6,10 @@ import { busyMonth } from '../../shared/testing/month.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { hasKey, t } from '../i18n.ts'
+import { pageWith } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import { createDashboardUI } from './overview.ts'
-import { chosenPeriod, currentBusinessDay } from './periods.ts'
+import { chosenPeriod, currentBusinessDay, periodForm, typedDays } from './periods.ts'
 import { type Labels, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS } from './report-tabs.ts'
 import { createReportsUI } from './reports.ts'
@@ -128,6 +129,13 @@ test('the business day goes on after midnight until the hour at which the storeâ
   const client = { state: { ...state, stores }, now: () => '2026-03-04T16:30:00.000Z' }
   expect(currentBusinessDay(client, 'main')).toBe('2026-03-04')
   expect(chosenPeriod('7', currentBusinessDay(client, 'main'))).toEqual({ from: '2026-02-26', to: '2026-03-04' })
+})
+
+test('a period applied with the dates of "Today" goes on with the days', () => {
+  const form = { name: 'reports', today: '2026-12-31', rangeAction: '', applyAction: '' }
+  const page = pageWith(periodForm({ ...form, period: { from: form.today, to: form.today } }))
+  const chosen = typedDays(page, 'reports', form.today)
+  expect(chosenPeriod(chosen, '2027-01-01')).toEqual({ from: '2027-01-01', to: '2027-01-01' })
 })
 
 test('the report by category never shows the id of a deleted category', () => {

@@ -28,7 +28,7 @@ import {
   nightNote,
   periodForm,
   periodText,
-  typedPeriod,
+  typedDays,
 } from './periods.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS, type ReportExtension, type ReportTab, type TabData } from './report-tabs.ts'
@@ -337,7 +337,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     'reports-tab': ({ dataset }) => showTab(dataset.id ?? ''),
     'reports-home': () => showTab(''),
     'reports-apply': () => {
-      chosenDays = typedPeriod(deps.document, 'reports')
+      chosenDays = typedDays(deps.document, 'reports', today())
       chosenStoreId = typedStoreId()
       client.render()
     },
