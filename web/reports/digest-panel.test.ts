@@ -25,8 +25,10 @@ function openPanel(answer: () => Promise<unknown>, overrides: Partial<Client> = 
     },
     ...overrides,
   } as unknown as Client
-  const { panel } = createDigestPanel(client, {
-    document: {} as Document,
+  const fields: Record<string, string> = {}
+  const document = { querySelector: (selector: string) => ({ value: fields[selector] }) }
+  const { panel, actions } = createDigestPanel(client, {
+    document: document as unknown as Document,
     openExternal: () => {},
     storeAllowed: () => true,
   })
@@ -35,7 +37,7 @@ function openPanel(answer: () => Promise<unknown>, overrides: Partial<Client> = 
     await new Promise((resolve) => setTimeout(resolve))
     return panel('').text
   }
-  return { loadPanel, asked, clock }
+  return { loadPanel, asked, clock, fields, actions }
 }
 
 const FAILED_MAIL = { text: 'Words', deliveries: [{ day: '2026-03-03', to: 'a@b.id', status: 'failed' }] }
@@ -76,4 +78,13 @@ test('the daily summary of the last full day is requested once a minute at most'
   clock.now += 60_000
   expect(await loadPanel()).toContain('Words')
   expect(asked).toHaveLength(2)
+})
+
+test('the daily summary shows the last full day on the next day too, after another store was chosen', async () => {
+  const { loadPanel, asked, clock, fields, actions } = openPanel(async () => ({ text: 'Words' }))
+  Object.assign(fields, { '#field-digest-day': '2026-03-03', '#field-digest-store': 'main' })
+  actions['digest-show']?.({} as HTMLElement)
+  clock.now += 86_400_000
+  await loadPanel()
+  expect(asked).toEqual([expect.stringContaining('day=2026-03-04')])
 })

@@ -72,6 +72,9 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
   const allowedStores = () => reportStoreAccess(client.state.stores, storeAllowed, ALL_STORES)
   const nowMs = () => Date.parse(client.now())
 
+  const lastDay = (store: Store | undefined) =>
+    lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', shopTimeZone(client.state))
+
   /** Store and day to show; by default, the last completed day. */
   function digestScope(reportStoreId: string): { storeId: string; store: Store | undefined; day: string } {
     const { stores } = client.state
@@ -80,8 +83,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     const readableId = [chosenId, reportStoreId, activeStore].find(allowedStores().reads)
     const storeId = readableId ?? stores[0]?.id ?? MAIN_STORE
     const store = findById(stores, storeId)
-    const day = selection.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', shopTimeZone(client.state))
-    return { storeId, store, day }
+    return { storeId, store, day: selection.day ?? lastDay(store) }
   }
 
   function localDigestText(storeId: string, day: string): string {
@@ -196,7 +198,10 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     'digest-show': () => {
       const day = fieldValue('day')
       if (!isDay(day)) throw new Error(t('reports.datesRequired'))
-      Object.assign(selection, { day, storeId: fieldValue('store'), storeAtChoice: client.page.activeStore })
+      const storeId = fieldValue('store')
+      // The last completed day isn't stored, so that the next one follows tomorrow.
+      const chosenDay = day === lastDay(findById(client.state.stores, storeId)) ? undefined : day
+      Object.assign(selection, { day: chosenDay, storeId, storeAtChoice: client.page.activeStore })
       client.render()
     },
     'digest-whatsapp': (link) => openExternal((link as HTMLAnchorElement).href),
