@@ -36,3 +36,19 @@ test('the settings of the time clock send only what was edited, so that a collea
   await saved
   expect(command).toHaveBeenCalledWith('staff.clock.config', { selfie: {}, plannedStart: { ana: '07:30' } })
 })
+
+test('the timesheet goes on to the new week after somebody returned from an earlier one', () => {
+  let now = '2027-01-03T04:00:00.000Z'
+  const client = {
+    state: shop(),
+    page: { activeStore: 'main' },
+    role: () => 'owner',
+    actor: () => 'owner',
+    now: () => now,
+    render() {},
+  } as unknown as Client
+  const { pages, actions } = createTimeclockUI(client, { document: {} as Document } as never)
+  for (const shift of ['-7', '7']) actions.timeclock({ dataset: { tcAction: 'week', shift } } as never)
+  now = '2027-01-04T04:00:00.000Z'
+  expect(pages.timeclock().text).toContain('04 Jan – 10 Jan 2027')
+})

@@ -45,7 +45,8 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     const member = findById(client.state.staff, client.actor())
     return member && member.active !== false ? member : null
   }
-  const shownMonday = () => chosenMonday || weekStartOf(witaDay(nowMs()))
+  const currentMonday = () => weekStartOf(witaDay(nowMs()))
+  const shownMonday = () => chosenMonday || currentMonday()
   const correctionSheet = createCorrectionSheet(client, {
     document,
     findEntry: (id) => findById([...loadWeek(shownMonday()).entries], id),
@@ -160,7 +161,9 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
 
   /** Shows another week; 0 leads back to the current one. */
   function moveWeek(days: number): void {
-    chosenMonday = days ? shiftDay(shownMonday(), days) : ''
+    const monday = days ? shiftDay(shownMonday(), days) : ''
+    // The current week isn't stored, so that the next one follows on Monday.
+    chosenMonday = monday === currentMonday() ? '' : monday
     client.render()
   }
 
