@@ -9,7 +9,6 @@ import {
   type StatementLine,
 } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
-import type { State } from '../../shared/state/model.ts'
 import { limitPolicyOf, termsOf } from '../../shared/value/account.ts'
 import { accountTitle } from '../../shared/value/describe-move.ts'
 import { AGE_BUCKETS } from '../../shared/value/dues.ts'
@@ -24,6 +23,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, segmented, summaryRow, tile } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { longTable } from '../ui/long-table.ts'
+import { createMemo, toMinute } from '../ui/memo.ts'
 import { showMoneySheet } from '../ui/money-sheet.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
@@ -58,17 +58,17 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
 
   // ---------- the list ----------
 
-  /** Computed once per state, however often the page is drawn. */
-  let cached: { state: State; rows: AccountSummary[] } | null = null
+  const summariesMemo = createMemo<AccountSummary[]>()
 
+  /** Computed again after a minute, since debts become overdue without any change. */
   function summaries(): AccountSummary[] {
     const { state } = client
-    if (cached?.state === state) return cached.rows
-    const rows = accountSummaries(state, client.now()).sort(
-      (a, b) => b.overdue - a.overdue || b.balance - a.balance || a.account.label.localeCompare(b.account.label),
+    const now = client.now()
+    return summariesMemo([state, toMinute(now)], () =>
+      accountSummaries(state, now).sort(
+        (a, b) => b.overdue - a.overdue || b.balance - a.balance || a.account.label.localeCompare(b.account.label),
+      ),
     )
-    cached = { state, rows }
-    return rows
   }
 
   const filteredSummaries = () =>
