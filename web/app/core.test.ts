@@ -146,3 +146,12 @@ test('a command with an unknown or a wrong field fails the type check, and is re
   // @ts-expect-error: an id is a text
   await expect(client.command('ticket.claim', { id: 7 })).rejects.toThrow('INVALID_ID')
 })
+
+test('a device counts as alone once the server has left a sync without an answer for three seconds', async () => {
+  const [, till] = await twoWindows({ otherAsks: () => new Promise(() => undefined) })
+  void till.client.sync(false)
+  expect(till.alone()).toBe(false)
+  vi.setSystemTime(Date.now() + 3_000)
+  expect(till.alone()).toBe(true)
+  vi.useRealTimers()
+})

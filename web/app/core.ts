@@ -7,7 +7,7 @@ import { isPickup, resetBasket } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { createErrorText } from '../client/error-text.ts'
 import { createIdentity } from '../client/identity.ts'
-import { markServerReachable, markServerUnreachable, setSyncStatus } from '../client/network.ts'
+import { isServerSilent, markServerReachable, markServerUnreachable, setSyncStatus } from '../client/network.ts'
 import { setMenuOpen } from '../client/on-screen.ts'
 import { createPageMemory, enterWorkspace, type PageMemory } from '../client/page-memory.ts'
 import { createSlotRegistry } from '../client/slots.ts'
@@ -202,6 +202,8 @@ export function createCore(platform: Platform, late: LateParts) {
   const { persist } = syncer
   const sync = (manual = true) => syncer.sync(manual)
   const cart = createCartSaver({ page, envelope, hasTill: identity.hasTill, persist, showError, toast })
+  /** No other device learns now of what is stored here. */
+  const alone = () => (client.networkDown() || isServerSilent(page)) && !syncer.inRoom()
   const dispatcher = createDispatcher({
     page,
     envelope,
@@ -215,7 +217,7 @@ export function createCore(platform: Platform, late: LateParts) {
     receiptPrefix: () => receiptPrefix(workspace),
     sync,
     online: platform.online,
-    alone: () => client.networkDown() && !syncer.inRoom(),
+    alone,
     clockError: () => transport.clockError(),
     uid,
     now,
@@ -285,6 +287,7 @@ export function createCore(platform: Platform, late: LateParts) {
     slots: createSlotRegistry(extensions, () => ({ state: client.state, storeId: page.activeStore })),
     sheets,
     syncer,
+    alone,
     cart,
     /** Opens the workspace that was stored on this device. */
     open(next: Envelope | null): void {

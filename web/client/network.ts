@@ -4,6 +4,8 @@ import type { ReadOnly } from './read-only.ts'
 
 interface Network {
   syncRunning: boolean
+  /** Time at which the last sync began. */
+  syncBeganAt: number
   lastError: string
   serverUnreachable: boolean
   /** A request got no answer since the last sync began. The server may have answered others. */
@@ -26,6 +28,7 @@ const write: (page: NetworkMemory, changes: Partial<Network>) => void = Object.a
 
 export const initialNetwork = (): Network => ({
   syncRunning: false,
+  syncBeganAt: 0,
   lastError: '',
   serverUnreachable: false,
   syncDue: false,
@@ -50,8 +53,16 @@ export function markNetworkRestored(page: NetworkMemory): void {
 }
 
 export function setSyncStatus(page: NetworkMemory, syncRunning: boolean, lastError: string): void {
-  write(page, { syncRunning, lastError, ...(syncRunning && { syncDue: false }) })
+  const begins = syncRunning && !page.syncRunning && { syncBeganAt: Date.now() }
+  write(page, { syncRunning, lastError, ...(syncRunning && { syncDue: false }), ...begins })
 }
+
+/** Shorter than `syncBriefly` waits, so that the step after it knows. */
+const SILENCE_MS = 2_500
+
+/** The server leaves the running sync without an answer. If the network is gone, requests fail only much later. */
+export const isServerSilent = ({ syncRunning, syncBeganAt, answeredAt }: NetworkMemory): boolean =>
+  syncRunning && Date.now() - Math.max(syncBeganAt, answeredAt) > SILENCE_MS
 
 /** Notes if the browser has stored this page, so that it opens offline. */
 export function setPageKept(page: NetworkMemory, isKept: boolean): void {
