@@ -78,6 +78,7 @@ export function createTill(core: Core, services: TillServices) {
     isBusy,
     isSaving: () => ['ticket-save', 'ticket-conflict'].includes(sheets.modalName()),
     hasPrinter: () => equipment.printers.profiles().length > 0,
+    alone: core.alone,
   })
   extensions.add('session', { afterSync: production.sendLateVoids })
   const kitchen = createKitchen(client, {

@@ -32,6 +32,8 @@ function till(state = restaurant(), inApp = true) {
     answers: true,
     saving: true,
     offline: false,
+    /** The server hasn't answered for some seconds. */
+    silent: false,
     /** The queue has a printer, for the bar. */
     paper: true,
     /** What a colleague did, unseen here before the next sync. */
@@ -53,13 +55,14 @@ function till(state = restaurant(), inApp = true) {
       },
     },
     hasPrinter: () => world.paper,
+    alone: () => world.silent,
     queue: { available: () => inApp, submit: async (job: { id: string }) => queued.push(job.id) },
   } as unknown as ProductionDeps
   const client = {
     get state() {
       return world.state
     },
-    envelope: { deviceId: 'till-1', outbox: [], lastSync: '2026-12-31T12:00:00.000Z' },
+    envelope: { deviceId: 'till-1', outbox: [] as Command[], lastSync: '2026-12-31T12:00:00.000Z' },
     page,
     command: async (type: string, data: object) => {
       if (page.busy) throw new Error('busy')
@@ -146,6 +149,16 @@ test('sending without a network reaches only stations with a printer, and names 
   expect(notices.at(-1)).toBe(
     'Sent to Kitchen · No connection: Bar will only see this once this device is back online. Tell them yourself.',
   )
+})
+
+test('a send that the server hasn’t answered after three seconds tells that the station doesn’t know', async () => {
+  const { client, ui, save, world, notices } = till(restaurant({ sendOnPayment: true }), false)
+  world.silent = true
+  await save(2)
+  client.envelope.outbox.push(await client.command('production.send', { ticketId: 't1' }))
+  ui.sent(client.envelope.outbox[0] as never, 'plugin.production.send.done')
+  await vi.advanceTimersByTimeAsync(3_000)
+  expect(notices.at(-1)).toMatch(/^No connection: Kitchen, Bar will only see this/)
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { productionActive } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import type { Screen } from '../../client/screen.ts'
 import type { SyncingClient } from '../../client/sync-briefly.ts'
@@ -26,7 +27,12 @@ export interface ProductionDeps {
   hasPrinter(): boolean
   isBusy(): boolean
   isSaving(): boolean
+  /** No other device learns now of what is stored here. */
+  alone(): boolean
 }
+
+/** The server answers sooner. */
+const ANSWER_MS = 3_000
 
 type ProductionClient = SyncingClient &
   Pick<Client, 'state' | 'command' | 'showError' | 'errorText' | 'now' | 'can' | OpensSheets>
@@ -57,7 +63,15 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     ]
     client.render()
     client.toast(joinFacts(messages), { error: unreceived.length + unprinted.length > 0 })
+    const shown = received.filter((slip) => !printing.willPrint(slip))
+    if (shown.length) setTimeout(() => warnIfUnsent(id, shown), ANSWER_MS)
     void printSlips(slips)
+  }
+
+  /** A dead network is only noticed by its silence. */
+  function warnIfUnsent(id: string, slips: readonly KitchenOrder[]): void {
+    if (!client.envelope?.outbox.some((row) => row.id === id) || !deps.alone()) return
+    client.toast(t('plugin.production.send.unheard', { stations: stationNames(slips) }), { error: true })
   }
 
   const { openSendSheet, releaseHeldDishes } = createSendSheet(client, { notifyAndPrint, failedSlips })
