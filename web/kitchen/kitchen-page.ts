@@ -3,12 +3,12 @@ import type { State } from '../../shared/state/model.ts'
 import { earlierDayTest } from '../../shared/tickets/earlier-slips.ts'
 import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
 import { findStruckOut, stationCancelled } from '../../shared/tickets/struck-out.ts'
-import { type TextKey, t } from '../i18n.ts'
+import { formatDate, type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { chips, ghost, iconButton, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
-import { empty } from '../ui/states.ts'
+import { empty, notice } from '../ui/states.ts'
 import { isFinished, slipCard, slipToShow } from './slip-card.ts'
 import { slipColumns } from './slip-columns.ts'
 import { stationName } from './slip-words.ts'
@@ -28,12 +28,15 @@ interface KitchenView {
   deviceId?: string | undefined
   /** True if the shop server can clear the slips of earlier days. */
   canClear?: boolean
+  /** Time of the last sync, if slips of other devices don't arrive any more. */
+  aloneSince?: string | false | undefined
 }
 
+const HOURS = { hour: '2-digit', minute: '2-digit' } as const
 const SLIP_SIZE = { height: 160, beside: true, above: 112 }
 
 export function renderKitchen(state: State, view: KitchenView): Markup {
-  const { storeId, station: chosen, history = false, now, columns = 1, deviceId, canClear = true } = view
+  const { storeId, station: chosen, history = false, now, columns = 1, deviceId, canClear = true, aloneSince } = view
   const storeSlips = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   const isEarlier = earlierDayTest(state, storeId, now)
   const struckOut = findStruckOut(storeSlips)
@@ -92,7 +95,8 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     { class: 'main kitchen' },
     chips({ label: t('kitchenSend.station'), action: 'kitchen-filter', value: station, options }),
     html`<div class="slip-counts">${renderStatusCount('kitchen.toStart', 'new')}${renderStatusCount('kitchen.status.preparing', 'preparing')}${renderStatusCount('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>`,
-    shownSlips.length
+    aloneSince && notice(t('kitchen.offline', { time: formatDate(aloneSince, HOURS) }), 'warn', { icon: 'cloud-off' }),
+    shownSlips.length || aloneSince
       ? renderColumns(shownSlips)
       : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`,
     earlierSlips.length > 0 &&

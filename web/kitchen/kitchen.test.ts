@@ -51,6 +51,13 @@ test('a changed order sends the kitchen only the difference, on screen and on pa
   expect(html).toContain('Tea &lt;b&gt;&amp; Co')
 })
 
+test('the kitchen screen tells that new orders don’t arrive, and not that all are done, while it is offline', () => {
+  expect(read(shop())).toContain('All caught up')
+  const offline = read(shop(), { aloneSince: NOON })
+  expect(offline).toContain('new orders don’t arrive here')
+  expect(offline).not.toContain('All caught up')
+})
+
 test('an order that was sent late warns that the kitchen may know of it already', () => {
   const late = run(shop(), save(1), { ...send('kitchen'), unheard: true })
   expect(read(late)).toContain('Sent late: you may have been told already')

@@ -17,6 +17,8 @@ import { bindKitchenOrderTypes, bindKitchenReasons, dishNames } from './slip-wor
 
 interface KitchenPageDeps extends KitchenDeps {
   viewport: Pick<Window, 'innerWidth' | 'addEventListener'> | undefined
+  /** The other tills of the room send their slips without the server. */
+  inRoom(): boolean
   reasonLabel(id: string | null | undefined, text: string | undefined): string
 }
 
@@ -103,6 +105,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
         columns: columns(),
         deviceId: client.envelope?.deviceId,
         canClear: !client.state.thirdParty,
+        aloneSince: client.networkDown() && !deps.inRoom() && client.envelope?.lastSync,
       }),
   }
   return { ...kitchenSend, actions, pages } satisfies Screen & Record<string, unknown>

@@ -19,6 +19,11 @@ export const kitchen = {
     id: 'Pesanan yang dikirim ke dapur akan tampil di sini.',
     fr: 'Les tickets envoyés en cuisine apparaîtront ici.',
   },
+  'kitchen.offline': {
+    en: 'No connection since {time}: new orders don’t arrive here.',
+    id: 'Tanpa koneksi sejak {time}: pesanan baru tidak masuk ke sini.',
+    fr: 'Pas de connexion depuis {time} : les nouvelles commandes n’arrivent pas ici.',
+  },
   'kitchen.lineCount': {
     en: { one: '{count} item', other: '{count} items' },
     id: '{count} item',

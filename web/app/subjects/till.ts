@@ -87,6 +87,7 @@ export function createTill(core: Core, services: TillServices) {
     productionSheet: production.send,
     dispatch,
     viewport: page.defaultView ?? undefined,
+    inRoom: core.syncer.inRoom,
   })
   const money = createCashScreens(core, { ...reasons, ...older, ...papers, ...photos })
   const { shifts, cash } = money
