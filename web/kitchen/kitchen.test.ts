@@ -2,8 +2,10 @@ import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { KitchenOrder } from '../../shared/tickets/rows.ts'
+import { fakeForm } from '../ui/fake-form.ts'
 import { plainText } from '../ui/html.ts'
 import { renderKitchen } from './kitchen-page.ts'
+import { createKitchenSend } from './send-kitchen.ts'
 import { slipToPrint } from './slip-card.ts'
 import { countColumns, slipColumns } from './slip-columns.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
@@ -56,6 +58,27 @@ test('the kitchen screen tells that new orders don’t arrive, and not that all 
   const offline = read(shop(), { aloneSince: NOON })
   expect(offline).toContain('new orders don’t arrive here')
   expect(offline).not.toContain('All caught up')
+})
+
+test('a waiter who sends an order offline is told that the kitchen doesn’t see it', async () => {
+  const notices: string[] = []
+  let submit = async (_form: HTMLFormElement): Promise<unknown> => undefined
+  const client = {
+    state: run(shop(), save(1)),
+    page: { busy: false },
+    networkDown: () => true,
+    now: () => NOON,
+    command: async () => ({ unheard: true }),
+    showModal: (_title: string, _body: unknown, send: typeof submit) => {
+      submit = send
+    },
+    closeModal() {},
+    render() {},
+    toast: (text: string) => notices.push(text),
+  }
+  createKitchenSend(client as never, {} as never).sendKitchen('t4')
+  await submit(fakeForm({ stationId: 'bar' }))
+  expect(notices.at(-1)).toMatch(/^No connection: Bar will only see this/)
 })
 
 test('an order that was sent late warns that the kitchen may know of it already', () => {

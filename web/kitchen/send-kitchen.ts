@@ -19,7 +19,7 @@ import { checkRanOut } from './ran-out.ts'
 import { sentByOthersNotice } from './sent-by-others.ts'
 import { slipToPrint } from './slip-card.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
-import { stationLabel, ticketTitle } from './slip-words.ts'
+import { stationLabel, stationName, ticketTitle } from './slip-words.ts'
 
 /** Sends dishes to a station, and prints slips. */
 
@@ -56,8 +56,10 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     async function send(form: HTMLFormElement): Promise<void> {
       station = String(formValues(form).stationId)
       await ranOut.checkAgain()
-      await client.command('kitchen.send', { ticketId, stationId: station })
+      const { unheard } = await client.command('kitchen.send', { ticketId, stationId: station })
       finishSheet(client, t('kitchenSend.done'))
+      const stations = stationName(client.state, station)
+      if (unheard) client.toast(t('plugin.production.send.unheard', { stations }), { error: true })
     }
     const stations = field('stationId', t('kitchenSend.station'), station, 'select', {
       options: [
