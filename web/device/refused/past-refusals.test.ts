@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { command, run, shop } from '../../../shared/testing/shop.ts'
+import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { pastRefusalIds, withMoneySettled } from './past-refusals.ts'
@@ -25,6 +25,31 @@ test.each([
   (_name, status, others, isPast) => {
     const refused = { id: 'r1', code: 'KITCHEN_TRANSITION_INVALID', command: step(status) }
     const envelope = { state: run(ordered, ...others.map(step)), outbox: [], rejected: [refused] }
+    expect(pastRefusalIds(envelope as unknown as Envelope)).toEqual(isPast ? ['r1'] : [])
+  },
+)
+
+const REPORTED = { staffDocuments: [{ id: 'd1', status: 'applied' }], timeEntries: [{ staffId: 'ana', clockIn: NOON }] }
+const later = (minutes: number) => ({ actor: 'ana', at: new Date(Date.parse(NOON) + minutes * 60_000).toISOString() })
+
+test.each([
+  [
+    'the same decision',
+    'STAFF_DOCUMENT_FINAL',
+    command('staff.document.review', { id: 'd1', decision: 'apply' }),
+    true,
+  ],
+  ['the other one', 'STAFF_DOCUMENT_FINAL', command('staff.document.review', { id: 'd1', decision: 'reject' }), false],
+  ['a task that is done', 'TASK_COMPLETED', command('task.complete', { id: 't1' }), true],
+  ['a report about it', 'TASK_UNAVAILABLE', command('staff.task.complete', { id: 't1' }), true],
+  ['a note about it', 'TASK_COMPLETED', command('task.complete', { id: 't1', note: 'No soap left' }), false],
+  ['a clock-in a minute later', 'CLOCK_ALREADY_IN', command('staff.clock.in', {}, later(1)), true],
+  ['a clock-in an hour earlier', 'CLOCK_ALREADY_IN', command('staff.clock.in', {}, later(-60)), false],
+])(
+  'what was stored on another phone meanwhile is settled only if nothing is lost: %s',
+  (_name, code, refused, isPast) => {
+    const rejected = [{ id: 'r1', code, command: refused }]
+    const envelope = { state: { ...shop(), ...REPORTED }, outbox: [], rejected }
     expect(pastRefusalIds(envelope as unknown as Envelope)).toEqual(isPast ? ['r1'] : [])
   },
 )

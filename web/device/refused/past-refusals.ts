@@ -172,6 +172,26 @@ const isOpeningPast: PastCheck = ({ command: { data }, code }, { waiting }) =>
 const isClosingPast: PastCheck = ({ command: { data }, code }, { envelope: { state } }) =>
   code === 'SHIFT_CLOSED' && findById(state.shifts, data.id)?.actualCash === data.actualCash
 
+/** A manager decided the same, perhaps on a second phone while this one was offline. */
+const isReviewPast: PastCheck = ({ command: { data }, code }, { envelope: { state } }) =>
+  code === 'STAFF_DOCUMENT_FINAL' &&
+  findById(state.staffDocuments, data.id)?.status === (data.decision === 'apply' ? 'applied' : 'rejected')
+
+const TASK_DONE_CODES: readonly string[] = ['TASK_COMPLETED', 'TASK_UNAVAILABLE']
+/** The task is done, and this command has no note or photo to keep. */
+const isTaskPast: PastCheck = ({ command: { data }, code }) =>
+  TASK_DONE_CODES.includes(code) && !data.note && !data.photo && !data.photos
+
+/** People who doubt a punch without a network repeat it on another device. */
+const SAME_PUNCH_MS = 5 * 60_000
+
+/** The same person punched elsewhere at about the same time. */
+const isPunchPast: PastCheck = ({ command: { type, actor, at } }, { envelope: { state } }) =>
+  (state.timeEntries ?? []).some(({ staffId, clockIn, clockOut }) => {
+    const punch = type === 'staff.clock.in' ? clockIn : clockOut
+    return staffId === actor && punch !== null && Math.abs(Date.parse(punch) - Date.parse(at)) < SAME_PUNCH_MS
+  })
+
 /** By command type. If money was involved, only `money` is checked. */
 const PAST_CHECKS: Readonly<Record<string, PastCheck>> = {
   money: isMoneyPast,
@@ -190,6 +210,11 @@ const PAST_CHECKS: Readonly<Record<string, PastCheck>> = {
   'sale.complete': isSalePast,
   'shift.open': isOpeningPast,
   'shift.close': isClosingPast,
+  'staff.document.review': isReviewPast,
+  'task.complete': isTaskPast,
+  'staff.task.complete': isTaskPast,
+  'staff.clock.in': isPunchPast,
+  'staff.clock.out': isPunchPast,
 }
 
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
