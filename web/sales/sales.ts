@@ -74,10 +74,13 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     )
   }
 
-  async function loadOlder(): Promise<void> {
+  async function loadOlder(button: HTMLElement): Promise<void> {
     const { page } = client
     const { view, search } = page
-    const answer = await deps.history.loadOlder({ storeId: page.activeStore, q: search })
+    button.setAttribute('aria-busy', 'true')
+    const answer = await deps.history
+      .loadOlder({ storeId: page.activeStore, q: search })
+      .finally(() => button.removeAttribute('aria-busy'))
     // Another list may have been opened meanwhile.
     if (page.view !== view || page.search !== search) return
     raiseListLimit(page, client.state.sales.length)

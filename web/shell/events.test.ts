@@ -128,6 +128,21 @@ test('a refused sheet shows its error, stays open and can be sent again', async 
   expect(did).toEqual(['changed'])
 })
 
+test('the button of a sheet shows that it waits for the server', async () => {
+  vi.useFakeTimers()
+  const { page, submit, tap } = pageOf(html`<form id="modal-form"><button type="submit"></button></form>`)
+  submit.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 1_000)))
+  const isBusy = () => page.querySelector('button')?.hasAttribute('aria-busy')
+  tap('button')
+  const seen = [isBusy()]
+  for (const time of [500, 1_000]) {
+    await vi.advanceTimersByTimeAsync(time)
+    seen.push(isBusy())
+  }
+  vi.useRealTimers()
+  expect(seen).toEqual([false, true, false])
+})
+
 test('an error that comes after its sheet was closed is shown as a notice', async () => {
   const { page, did, submit } = pageOf(html`<form id="modal-form"><p class="modal-error"></p></form>`)
   submit.mockImplementation(() => {

@@ -14,6 +14,9 @@ const CONTROLS = 'a, button, input, select, textarea, label, summary, [data-acti
 /** Never triggered by a tap on a row. */
 const DESTRUCTIVE_ACTIONS = /delete|remove|void|refund|cancel|archive|revoke|close|writeoff/
 
+/** On a slow network, a sheet waits longer for the server, and its button shows that. */
+const WAIT_SIGN_MS = 400
+
 export interface EventDeps {
   document: Document
   page: PageMemory
@@ -117,7 +120,7 @@ export function installEvents(deps: EventDeps): void {
     else if (row) soleRowAction(row)?.click()
   })
 
-  async function submit(form: HTMLFormElement): Promise<void> {
+  async function submit(form: HTMLFormElement, submitter: Element | null): Promise<void> {
     const isSheet = form.id === 'modal-form'
     const handler = isSheet ? sheets.submitHandler() : screens.form(form.id)
     if (!handler && !isSheet && form.id) reportMistake(`No screen answers the form "${form.id}"`)
@@ -125,6 +128,7 @@ export function installEvents(deps: EventDeps): void {
     const submitButtons = form.querySelectorAll<HTMLButtonElement>('button[type="submit"], button.primary')
     const buttons = [...submitButtons].filter((button) => !button.disabled)
     for (const button of buttons) button.disabled = true
+    const waitTimer = setTimeout(() => submitter?.setAttribute('aria-busy', 'true'), WAIT_SIGN_MS)
     try {
       await handler?.(form)
       if (isSheet) sheets.markSaved()
@@ -132,6 +136,8 @@ export function installEvents(deps: EventDeps): void {
       showFormError(form, error, deps)
     } finally {
       for (const button of buttons) button.disabled = false
+      clearTimeout(waitTimer)
+      submitter?.removeAttribute('aria-busy')
       deps.afterAction()
     }
   }
@@ -143,7 +149,7 @@ export function installEvents(deps: EventDeps): void {
     // All sheets have the same form.
     const title = form.closest('.modal')?.getAttribute('aria-label')
     void replaceErrors(`form ${title ?? form.id}`, async () => {
-      if (!invalidField(form, deps.toast)) await submit(form)
+      if (!invalidField(form, deps.toast)) await submit(form, event.submitter)
     })
   })
 
