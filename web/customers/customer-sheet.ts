@@ -119,7 +119,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
         id: sale.id,
       }),
     )
-    return html`<section><h3>${t('customer.receipts')}</h3>${rows.length ? listGroup(rows) : html`<p class="muted">${t('list.noResults')}</p>`}${
+    return html`<section><h3>${t('customer.receipts')}</h3>${rows.length ? listGroup(rows) : !count && html`<p class="muted">${t('list.noResults')}</p>`}${
       count > rows.length && html`<p class="muted">${t('list.ofTotal', { shown: rows.length, total: count })}</p>`
     }</section>`
   }

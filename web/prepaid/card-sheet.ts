@@ -10,7 +10,7 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, listGroup, listRow, primary, statusLine } from '../ui/kit.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
-import { notice } from '../ui/states.ts'
+import { notice, skeleton } from '../ui/states.ts'
 import { labelWithAmount } from '../ui/submit-amount.ts'
 import { cardCodeField } from './issue-sheet.ts'
 import { dayAndYear } from './value-words.ts'
@@ -96,6 +96,7 @@ export function createCardSheet(client: CardClient, { document, bridge, moreActi
       showIfCurrent(errorNotice(t('prepaid.card.onlineOnly')))
       return
     }
+    showIfCurrent(skeleton('text', 2))
     try {
       // Addresses may be logged on their way, so the code itself is never in one.
       const card = await client.request('GET', withParams('/api/value/lookup', { code: cardRef(code) }))
