@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, shop } from '../../shared/testing/shop.ts'
-import type { Envelope } from './envelope.ts'
+import type { Envelope, RejectedRow } from './envelope.ts'
+import { canChangeShift } from './refused/next-shift.ts'
 import { withRequeued } from './refused/send-again.ts'
 
 test('a sale refused for its shift is resent in a colleague’s shift, except to a third-party server', () => {
@@ -14,4 +15,19 @@ test('a sale refused for its shift is resent in a colleague’s shift, except to
     return withRequeued(till, sold.id, {}, (state) => state, sold.at).outbox[0]?.data.shiftId
   }
   expect([sentAt(), sentAt({ thirdParty: true })]).toEqual(['colleague', 'early'])
+})
+
+test.each([
+  ['the sale was made after it was opened', 300_000, -1, true],
+  ['both have the same opening cash', 100_000, 1, true],
+  ['its opening cash may include the sale', 300_000, 1, false],
+])('a sale moves by itself to a shift opened on a second phone, unless it was counted there: %s', (...example) => {
+  const [_name, startingCash, minutes, moves] = example
+  const opened = command('shift.open', { id: 'early', staffId: 'ana', startingCash: 100_000 }, { actor: 'ana' })
+  const sold = command('sale.complete', { shiftId: 'early' }, { actor: 'ana' }) as ClientCommand
+  const openedAt = new Date(Date.parse(sold.at) + minutes * 60_000).toISOString()
+  const state = shop({ shifts: [openShift('late', { staffId: 'ana', startingCash, openedAt })] })
+  const row = { id: sold.id, code: 'UNKNOWN_SHIFT', command: sold } as RejectedRow
+  const rejected = [{ id: opened.id, code: 'SHIFT_ALREADY_OPEN', command: opened }, row]
+  expect(canChangeShift({ state, outbox: [], rejected } as unknown as Envelope, row)).toBe(moves)
 })

@@ -65,6 +65,18 @@ export function withOpenShift(envelope: Envelope, command: ClientCommand, { code
 }
 
 /**
+ * True if a shift that was opened on a second device lacks this money: its opening cash was counted before, or is the
+ * same as that of the refused shift.
+ */
+function isNewToShift({ state, rejected = [] }: Envelope, command: ClientCommand, shiftId: unknown): boolean {
+  const { shiftId: refusedId } = moneyData(command)
+  const refused = rejected.find((row) => row.code === 'SHIFT_ALREADY_OPEN' && row.command.data.id === refusedId)
+  const shift = findById(state.shifts, shiftId)
+  if (!refused || !shift) return false
+  return shift.openedAt <= command.at || shift.startingCash === refused.command.data.startingCash
+}
+
+/**
  * True if the money can count in another shift, or in none, without asking anybody. Money that was counted with its
  * drawer can't, so people decide.
  */
@@ -74,5 +86,6 @@ export function canChangeShift(envelope: Envelope, row: RejectedRow): boolean {
   if (moved === command) return false
   const { closedAt } = findById(envelope.state.shifts, moneyData(command).shiftId) ?? {}
   const isUncounted = moneyData(moved).shiftId === null || (closedAt != null && closedAt < command.at)
-  return NO_SHIFT_CODES.includes(code) || (code === 'SHIFT_CLOSED' && isUncounted)
+  if (NO_SHIFT_CODES.includes(code) || (code === 'SHIFT_CLOSED' && isUncounted)) return true
+  return isNewToShift(envelope, command, moneyData(moved).shiftId)
 }
