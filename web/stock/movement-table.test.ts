@@ -12,10 +12,19 @@ test.each([
   ['sale_component', `sale ${refId}`, 'Bahan terjual A-0012'],
   ['refund', `refund ${refId} of sale 7d3e`, 'Refund A-0012'],
   ['adjustment', 'Tumpah', 'Tumpah'],
+  ['adjustment', 'Opening physical inventory', 'Stok awal'],
   ['adjustment', '', ''],
 ])('reasonText shows the reason of a stock movement in the page’s language: %s, %j', (type, reason, read) => {
   setLanguage('id')
   expect(reasonText(state, { type, reason, refId } as StockMovement)).toBe(read)
+})
+
+test('reasonText names the purchase order of a delivery that staff counted', () => {
+  setLanguage('id')
+  const id = `rc-${refId}`
+  const delivery = { type: 'purchase_receipt', reason: `staff reception ${refId}`, refId: id } as StockMovement
+  const documents = [{ id, reference: 'PO-1' }] as State['documents']
+  expect(reasonText({ ...state, documents }, delivery)).toBe('Penerimaan pembelian PO-1')
 })
 
 test('stock movements name the variant of their item', () => {

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
+import { OPENING_REASON } from '../../shared/stock/counts.ts'
 import { referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
 import { documentNumber, type NamedMovement } from '../../shared/stock/stock-card.ts'
@@ -34,11 +35,14 @@ const typeAndReference = (state: State, row: NamedMovement): string =>
  */
 export function reasonText(state: State, row: NamedMovement): string {
   const { reason, refId, type } = row
+  if (reason === OPENING_REASON) return t('stockcard.opening')
   const givenReason = staffReason(state, row)
   if (givenReason) return givenReason
   // A shipment's document has another id than its transfer.
   const isTransfer = type.startsWith('staff_transfer_')
-  return refId && (isTransfer || reason.includes(refId)) ? typeAndReference(state, row) : reason
+  // The receipt of a counted delivery has the id of the staff's report after `rc-`.
+  const hasCode = isTransfer || reason.includes(refId.replace(/^rc-/, ''))
+  return refId && hasCode ? typeAndReference(state, row) : reason
 }
 
 /** Reads from the end, since a till may have a hundred thousand movements. */
