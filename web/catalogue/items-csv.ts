@@ -50,6 +50,12 @@ export function decodeTable(bytes: Uint8Array): string {
   }
 }
 
+/** Explains how to change existing items: the price lists of suppliers have their codes, but no ids. */
+export function takenCodesNotice({ errors }: Pick<ItemImport, 'errors'>): Markup | false {
+  const isTaken = errors.some(({ error }) => error instanceof Fault && error.key === 'csv.codeUsedOther')
+  return isTaken && notice(t('import.changeExisting'))
+}
+
 type CsvClient = Pick<Client, 'state' | 'page' | 'uid' | 'now' | 'money' | 'command' | 'errorText' | OpensSheets>
 
 export function createItemsCSV(client: CsvClient) {
@@ -207,7 +213,7 @@ export function createItemsCSV(client: CsvClient) {
       finishSheet(client, t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summaryNotice(result)}${namesakesNotice(result)}${freeItemsNotice(result)}${outOfStockNotice(result)}${keptStockNotice(result)}${errorList(result, usesHints)}${correctButton}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summaryNotice(result)}${namesakesNotice(result)}${freeItemsNotice(result)}${outOfStockNotice(result)}${keptStockNotice(result)}${errorList(result, usesHints)}${takenCodesNotice(result)}${correctButton}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, importRows, {
       wide: true,
       submit: t('import.submit'),

@@ -613,6 +613,11 @@ export const catalogue = {
         '{count} articles de ces noms existent déjà : {names}. L’import les ajoute une fois de plus. Pour modifier les articles existants, exportez le catalogue et gardez leur colonne id.',
     },
   },
+  'import.changeExisting': {
+    en: 'To change items that exist already, export the catalog, enter the new prices there, and import that file.',
+    id: 'Untuk mengubah produk yang sudah ada, ekspor katalog, isi harga barunya di file itu, lalu impor file itu.',
+    fr: 'Pour modifier des articles existants, exportez le catalogue, saisissez-y les nouveaux prix, puis importez ce fichier.',
+  },
   'import.priceless': {
     en: {
       one: '{count} item has no price: {names}. The till would sell it for nothing.',
