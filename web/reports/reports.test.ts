@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { sum } from '../../shared/core/money.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { stockReport } from '../../shared/reports/stock-report.ts'
+import { upsert } from '../../shared/testing/entities.ts'
 import { busyMonth } from '../../shared/testing/month.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { hasKey, t } from '../i18n.ts'
@@ -142,4 +144,15 @@ test('the report by category never shows the id of a deleted category', () => {
   const { page, draw } = openPage(undefined, { ...state, categories: [] })
   page.tab = 'categories'
   expect(draw()).toContain(t('reports.deletedCategory'))
+})
+
+test('the reports show collected VAT in a shop without service charge and PB1', () => {
+  const sale = { lines: [{ itemId: 'tin', quantity: 1 }], payments: [{ methodId: 'cash', amount: 111_000 }] }
+  const sold = run(
+    shop(),
+    upsert('taxes', { id: 'vat', name: 'PPN', rate: 11, included: true }),
+    upsert('items', { id: 'tin', name: 'Paint', price: 111_000, trackStock: false, taxIds: ['vat'] }),
+    command('sale.complete', sale),
+  )
+  expect(openPage(undefined, sold).draw()).toMatch(/Other taxes.*?11000</s)
 })

@@ -197,7 +197,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       value: money(amount),
       note: t('reports.taxClassRow', { base: money(base), service: money(service) }),
     }))
-    const hasCharges = Boolean(serviceCharge || pb1 || surcharges || rounding)
+    const hasCharges = Boolean(serviceCharge || tax || surcharges || rounding)
     const lines = [
       ...(hasCharges ? [line(t('charges.reportTitle'), collected)] : []),
       ...(classRows.length ? [line(t('reports.taxClasses'), classRows)] : []),
