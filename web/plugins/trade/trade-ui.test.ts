@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Engagement } from '../../../shared/orders/rows.ts'
-import { shop } from '../../../shared/testing/shop.ts'
+import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
 import { chartPeriod, findPreset } from './period.ts'
 import { createTradeUI } from './trade-ui.ts'
@@ -37,6 +37,15 @@ test('the trade plugin shows cashiers the orders page while an order waits for i
     return createTradeUI({ role: () => 'cashier', state, page }).isPageAllowed('orders')
   })
   expect(pages).toEqual([false, false, true])
+})
+
+test('the trade plugin shows the owner the timesheet once somebody clocked in', () => {
+  const page = { activeStore: 'main' } as Client['page']
+  const clockIn = command('staff.clock.in', { id: 'early', storeId: 'main' }, { actor: 'ana' })
+  const pages = [shop(), run(shop(), command('plugins.enable', { id: 'team' }), clockIn)].map((state) =>
+    createTradeUI({ role: () => 'owner', state, page }).isPageAllowed('timeclock'),
+  )
+  expect(pages).toEqual([false, true])
 })
 
 test.each([

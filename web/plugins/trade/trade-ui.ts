@@ -114,6 +114,8 @@ export function createTradeUI(client: TradeClient) {
     if (!showsAllSurfaces()) return STAFF_PAGES.includes(page)
     // Shops that are registered for VAT file returns, whatever they sell.
     if (page === 'fiscal' && isVatRegistered(client.state, client.page.activeStore)) return true
+    // Locked tills offer to clock in: whoever pays the staff needs the hours.
+    if (page === 'timeclock' && client.state.timeEntries?.length) return true
     if (page !== 'staff-transfers') return !OWNER_HIDDEN.includes(page)
     return client.state.stores.filter(isActive).length > 1
   }
