@@ -117,7 +117,7 @@ export const till = {
   },
   'till.soldOutLimit': {
     en: 'Only {count} “{item}” left in stock, already in the ticket.',
-    id: 'Stok “{item}” tinggal {count} dan semuanya sudah ada di pesanan.',
+    id: 'Stok “{item}” tinggal {count}, termasuk yang sudah ada di pesanan ini.',
     fr: 'Il ne reste que {count} « {item} » en stock, déjà dans le ticket.',
   },
   'till.goodsShort': {
