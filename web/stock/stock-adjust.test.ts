@@ -17,3 +17,17 @@ test.each([
   expect(/<select name="itemId".*? selected[^>]*>([^<]*)/s.exec(sheet)?.[1]).toBe(chosen)
   expect(/role="status">([^<]*)/.exec(sheet)?.[1]).toBe(stock)
 })
+
+test.each([
+  ['main', ['beer', 'rice', 'shirt']],
+  ['ubud', []],
+])('a stock adjustment in the store %s offers the hidden items that have stock there: %j', (activeStore, offered) => {
+  const items = stockRoom().items.map((item) => ({ ...item, active: false }))
+  let sheet = ''
+  const showModal = (_: string, body: unknown) => {
+    sheet = String(body)
+  }
+  createStockAdjust({ state: stockRoom({ items }), page: { activeStore }, showModal } as never).stockAdjust()
+  const [choices = ''] = /<select name="itemId".*?<\/select>/s.exec(sheet) ?? []
+  expect([...choices.matchAll(/value="(\w+)"/g)].map(([, id]) => id)).toEqual(offered)
+})

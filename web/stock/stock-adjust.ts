@@ -1,5 +1,6 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import { getStock } from '../../shared/stock/ledger.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import { getStock, stockOf } from '../../shared/stock/ledger.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
@@ -17,8 +18,10 @@ import { lineName } from './stock-words.ts'
 type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 
 export function createStockAdjust(client: AdjustClient) {
-  const stockItems = () =>
-    client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item))
+  /** Hidden items stay as long as they have stock: it counts in the stock value, and they can't be deleted. */
+  const isOffered = (item: Item) => item.active !== false || stockOf(item, client.page.activeStore) !== 0
+
+  const stockItems = () => client.state.items.filter((item) => !item.deleted && keepsStock(item) && isOffered(item))
 
   const isWeighed = (itemId: string) => findById(client.state.items, itemId)?.soldByWeight === true
 
