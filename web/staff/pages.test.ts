@@ -4,13 +4,13 @@ import type { State } from '../../shared/state/model.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { html } from '../ui/html.ts'
-import { createStaffPages } from './pages.ts'
+import { createStaffPages, REVIEW_TAB } from './pages.ts'
 
 /** The staff pages as Ana sees them, who has only these rights. */
-function pagesOfAna(state: Partial<State>, rights: readonly string[]) {
+function pagesOfAna(state: Partial<State>, rights: readonly string[], tab = '') {
   const client = {
     state: shop(state),
-    page: { activeStore: 'main' },
+    page: { activeStore: 'main', tab },
     envelope: {},
     can: (right: string) => rights.includes(right),
     canView: () => true,
@@ -44,6 +44,17 @@ test('managers who may not approve reports aren’t offered to announce deliveri
   const deliveries = (rights: string[]) => `${pagesOfAna({ staff }, rights)['staff-deliveries']().text}`
   expect(deliveries(['stock.submit', 'stock.review'])).toContain('expect-delivery')
   expect(deliveries(['stock.submit'])).not.toContain('expect-delivery')
+})
+
+test('a delivery with damaged goods can’t be approved without opening its report', () => {
+  const staff = [{ id: 'ana', name: 'Ana', role: 'manager' }]
+  const buttons = (anomalies: object[]) => {
+    const report = { id: 'in', type: 'reception', status: 'submitted', storeId: 'main', createdAt: NOON }
+    const staffDocuments = [{ ...report, actor: 'budi', lines: [], data: { anomalies } }]
+    const pages = pagesOfAna({ staff, staffDocuments } as unknown as Partial<State>, ['stock.review'], REVIEW_TAB)
+    return html`${pages['staff-activity']()}`.text.match(/quick-apply|review-open/g)
+  }
+  expect([[], [{ type: 'damaged' }]].map(buttons)).toEqual([['quick-apply'], ['review-open']])
 })
 
 test('the number of drafts leaves out a delivery that a colleague has received', () => {

@@ -151,8 +151,10 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const { reports, transfers } = pendingApprovals(client.state, storeId())
     const documentCard = (document: StaffDocument) => {
       const { id, type } = document
+      // Damaged and missing goods are listed only in the report, and don't lower the quantities that it adds.
+      const hasProblems = type === 'reception' && document.data.anomalies.length > 0
       const nextButton =
-        type === 'inventory_count'
+        type === 'inventory_count' || hasProblems
           ? staffButton('primary', t('staff.review.check'), 'review-open', { id })
           : staffButton('primary', t('staff.applyReview'), 'quick-apply', { id })
       const summaryRow = listRow({
