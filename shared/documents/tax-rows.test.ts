@@ -14,7 +14,7 @@ const pb1 = (amount: number, included = false): TaxDetail => ({
 })
 const vat = (amount: number, included = true): TaxDetail => ({ taxId: 'vat', name: 'PPN', rate: 11, included, amount })
 const luxury: TaxDetail = { taxId: 'luxury', name: 'PPnBM', rate: 20, included: false, amount: 700 }
-const state = shop({ taxes: [{ id: 'vat', name: 'PPN', rate: 11, receiptLabel: 'VAT of the shop' }] })
+const state = shop({ taxes: [{ id: 'vat', name: 'PPN', rate: 11, receiptLabel: 'VAT of the shop 11%' }] })
 
 const t: PaperWords['t'] = (key, params) =>
   params ? `${key === 'charges.includedRate' ? 'Includes ' : ''}${params.name} ${params.rate}%` : key
@@ -39,7 +39,7 @@ test.each<[string, TaxedReceipt, string[]]>([
     ['common.taxes = 700', 'Includes VAT of the shop 11% = 500'],
   ],
   [
-    'each included charge is listed with its rate and the label of the shop',
+    'each included charge is listed with the label of the shop, and its rate once',
     {
       lines: [{ taxDetails: [pb1(1_000, true), vat(300)] }, { taxDetails: [vat(200)] }],
       tax: 1_500,

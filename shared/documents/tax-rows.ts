@@ -74,11 +74,16 @@ interface TaxLabelWords {
   percent?: (rate: number) => string
 }
 
+/** People also write the rate into the name: "PPN 11%" isn't printed as "PPN 11% 11%". */
+const nameWithoutRate = (name: string, rate: number): string =>
+  name.replace(/\s+([\d.,]+)\s*%$/, (ending, typed) => (Number(typed.replace(',', '.')) === rate ? '' : ending))
+
 export function taxRowLabel(row: PrintedTaxRow, { t, percent = String }: TaxLabelWords): string {
   const name = row.label || row.name || (row.kind === 'service' ? t('charges.service') : '')
   if (row.kind === 'tax' && !name) return t(row.included ? 'charges.includedTaxes' : 'common.taxes')
   if (row.kind === 'fee') return name || t('orderType.fee')
-  const params = { name, rate: percent(row.rate ?? 0) }
+  const rate = row.rate ?? 0
+  const params = { name: nameWithoutRate(name, rate), rate: percent(rate) }
   if (row.included) return t('charges.includedRate', params)
   return t(row.kind === 'service' ? 'charges.serviceRate' : 'charges.pb1Rate', params)
 }

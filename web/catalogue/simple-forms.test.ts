@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { upsert } from '../../shared/testing/entities.ts'
 import { run, shop } from '../../shared/testing/shop.ts'
-import { formWith, pageWith } from '../ui/fake-page.ts'
+import { pageWith } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import { createSimpleForms } from './simple-forms.ts'
 
@@ -23,16 +23,6 @@ test('adding the first restaurant tax applies it to all items only after a confi
   expect(sent).toEqual([])
   await add()
   expect(sent).toEqual([['entity.import', 2]])
-})
-
-test.each([
-  ['PPN 11%', 'PPN'],
-  ['PPN 12%', 'PPN 12%'],
-  ['11%', '11%'],
-])('a tax of 11 percent with the name %s is saved as %s', (typed, saved) => {
-  const form = formWith(html`<select name="kind"><option selected>standard</select>`)
-  const { read } = createSimpleForms({ state: shop() } as never).taxes()
-  expect(read?.({ name: typed, rate: 11 }, form, { id: 'vat' })).toMatchObject({ name: saved })
 })
 
 test('a tax stays included in prices if its type is changed to PB1 and back', () => {

@@ -118,13 +118,8 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
       return field('kind', t('charges.taxKind'), String(kind), 'select', { options, help: t('charges.kindHelp') })
     },
     read: (record, form) => {
-      const rate = Number(record.rate)
-      if (!(rate >= 0 && rate <= 100)) throw new FieldError('rate', t('edit.taxRate'))
-      // Receipts print the rate after the name.
-      const name = String(record.name).replace(/\s+([\d.,]+)\s*%$/, (ending, typed) =>
-        Number(typed.replace(',', '.')) === rate ? '' : ending,
-      )
-      return { ...record, name, kind: formValues(form).kind }
+      if (!(Number(record.rate) >= 0 && Number(record.rate) <= 100)) throw new FieldError('rate', t('edit.taxRate'))
+      return { ...record, kind: formValues(form).kind }
     },
     change: [
       {
