@@ -110,6 +110,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
 
   /** Opens the sheet for a setup code. */
   function enrollWithCode(apiUrl = '', code = ''): void {
+    // The camera is closed by now, maybe without an answer. The next scan may be an item.
+    isScanAwaited = false
     const codeField = field('code', t('enrollCode.code'), groupedCode(code), 'text', {
       required: true,
       full: true,

@@ -135,6 +135,18 @@ test('an enrolment that is retried after lost answers makes only one till', asyn
   expect(calls.filter((call) => call.endsWith('enroll'))).toHaveLength(2)
 })
 
+test('a scanned barcode is left to the till after the setup code was typed instead of scanned', () => {
+  const { enrolment } = browser(null)
+  const camera = new EventTarget()
+  const scans: unknown[] = []
+  camera.addEventListener('tobrena-barcode', enrolment.enrollScanned)
+  camera.addEventListener('tobrena-barcode', ({ detail }: CustomEventInit) => scans.push(detail.text))
+  enrolment.enrollScan()
+  enrolment.enrollWithCode()
+  camera.dispatchEvent(new CustomEvent('tobrena-barcode', { detail: { text: '8991234567890' } }))
+  expect(scans).toEqual(['8991234567890'])
+})
+
 test('the app returns to its own server if connecting to another one fails', async () => {
   const settings = { apiUrl: 'http://shop' }
   const bridgeCall = (_name: string, text = '') => Object.assign(settings, JSON.parse(text))
