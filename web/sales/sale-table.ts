@@ -26,7 +26,7 @@ import { methodName } from '../ui/method-name.ts'
 import { empty, tag } from '../ui/states.ts'
 import { type ListColumn, rowButton, rowCells, table } from '../ui/tables.ts'
 
-type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
+type SaleTableClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can'>
 
 const TIME_FORMAT: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 /** Heights in pixels; `above` covers the search, the buttons and the column headers. */
@@ -148,7 +148,7 @@ export function createSaleTable(client: SaleTableClient) {
     })
 
   function emptyNotice(): Markup {
-    if (client.state.sales.length) return empty(t('list.noResults'), '', { icon: 'sales' })
+    if (client.page.search) return empty(t('list.noResults'), '', { icon: 'sales' })
     const action = client.can('sale.complete') && primary(t('tickets.newSale'), 'next-sale', '', { icon: 'plus' })
     return empty(t('sales.empty'), t('sales.emptyHint'), { icon: 'sales', action })
   }

@@ -114,6 +114,11 @@ describe('the sales list', () => {
     expect(text(ui.pages.sales())).toContain('Bu Rina')
   })
 
+  test('a store without receipts offers a first sale, even if another store has receipts', () => {
+    const { ui } = pages({ sales: [sale('1', '2026-03-01T15:30:00.000Z', 10_000, { storeId: 'ubud' })] })
+    expect(text(ui.pages.sales())).toMatch(/No receipts yet.*New sale/)
+  })
+
   test.each([
     ['wayan', ['3']],
     ['a1-2', ['2']],
