@@ -15,7 +15,6 @@ export function serverText(language: Language, key: keyof typeof TEXTS, params: 
   return fillPlaceholders(selectPluralForm(row[language], language, params) ?? key, params, language)
 }
 
-export function mailWords(state: Pick<State, 'settings'>): PaperWords {
-  const language = digestLanguage(state)
+export function mailWords(state: Pick<State, 'settings'>, language = digestLanguage(state)): PaperWords {
   return paperWords(language, state.settings.currency, (key, params) => serverText(language, key, params))
 }

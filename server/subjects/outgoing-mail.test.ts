@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { receiptPresentation } from '../../shared/documents/presentation.ts'
 import { DEFAULT_REASONS } from '../../shared/schemas/reasons.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
@@ -59,6 +60,28 @@ test('the email of a refund receipt says that it is a refund', async () => {
   await owner('GET /api/bootstrap')
   const refund = expect.stringContaining('Struk refund')
   expect(mails).toMatchObject([{ text: expect.not.stringContaining('refund') }, { subject: refund, text: refund }])
+})
+
+test('emails have the language of the receipt if receipts follow each till’s language', async () => {
+  const { push, grant, owner, clock, mails } = await openTill()
+  mails.length = 0
+  const signed = { actor: 'ana', grant }
+  const sold = coffeeSale({ grant })
+  const presentation = receiptPresentation({}, { language: 'en' })
+  const to = 'budi@example.com'
+  await push(
+    sold,
+    command('receipt.issue', { saleId: sold.id, presentation }, signed),
+    command('receipt.email', { saleId: sold.id, to }, signed),
+    command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }, signed),
+    command('statement.email', { accountId: 'villa', recipient: to }, signed),
+  )
+  clock.now += HOUR
+  await owner('GET /api/bootstrap')
+  expect(mails).toMatchObject([
+    { text: expect.stringContaining('Thank you') },
+    { subject: expect.stringContaining('Statement') },
+  ])
 })
 
 test('a line break in an account’s name can’t add a recipient to an email', async () => {

@@ -5,11 +5,13 @@ import { MAIL_ACTOR } from '../../shared/documents/emails.ts'
 import { reversalRows } from '../../shared/documents/marks.ts'
 import { withPaymentNames } from '../../shared/documents/payment-names.ts'
 import { withShopDetails } from '../../shared/documents/presentation.ts'
+import { frozenPresentation } from '../../shared/documents/receipt-documents.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import type { EmailRequest } from '../../shared/documents/rows.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { statementModel, statementText } from '../../shared/documents/statement.ts'
 import { documentFormat, documentText } from '../../shared/documents/text.ts'
+import { digestLanguage } from '../../shared/documents/words.ts'
 import { digestDue, digestRecipients } from '../../shared/reports/digest-schedule.ts'
 import type { State } from '../../shared/state/model.ts'
 import { findAccount } from '../../shared/value/account.ts'
@@ -29,11 +31,18 @@ const RETRY_MS = 3_600_000
 
 type Letter = Omit<Mail, 'to'>
 
+/** The language in which a till issued this receipt, or the shop's last one. */
+function issuedLanguage(state: State, saleId: string): string | undefined {
+  const last = recentRows(state.receiptDocuments ?? []).findLast(({ kind }) => kind === 'original')
+  return frozenPresentation(state, saleId || (last?.saleId ?? ''))?.language
+}
+
 function composeLetter(
   shopState: State,
   { kind, saleId = '', accountId = '', period, at }: EmailRequest,
 ): Letter | null {
-  const words = mailWords(shopState)
+  const receiptLanguage = shopState.settings.receiptLanguage || issuedLanguage(shopState, saleId)
+  const words = mailWords(shopState, digestLanguage({ settings: { receiptLanguage } }))
   const { t, money, day, language } = words
   // Some lines, such as the tip's, take their language from the settings.
   const state = { ...shopState, settings: { ...shopState.settings, receiptLanguage: language } }

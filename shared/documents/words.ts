@@ -54,7 +54,7 @@ export function staffDisplayName(
 }
 
 /** The language of the receipts, or Indonesian if they follow each device. */
-export function digestLanguage(state: Pick<State, 'settings'>): 'id' | 'en' | 'fr' {
+export function digestLanguage(state: { settings: { receiptLanguage?: string | undefined } }): 'id' | 'en' | 'fr' {
   const { receiptLanguage } = state.settings
   return receiptLanguage === 'en' || receiptLanguage === 'fr' ? receiptLanguage : 'id'
 }
