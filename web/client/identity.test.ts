@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { startOrderAt } from './basket.ts'
+import { attachCustomer, startOrderAt } from './basket.ts'
 import { createIdentity } from './identity.ts'
 import { createPageMemory } from './page-memory.ts'
 
@@ -100,9 +100,10 @@ test('a shared device of the owner needs a PIN, and gives members only their own
   expect(seen('gone')).toEqual([false, '', false])
 })
 
-test('an order that was begun at a table without any dish ends if another store is chosen', () => {
+test('an order without any dish leaves its table if another store is chosen, and keeps its customer', () => {
   const page = createPageMemory()
   startOrderAt(page, 'Table 3', { tableId: 't3', covers: 2 })
+  attachCustomer(page, 'rina')
   createIdentity({ page, envelope: () => null, ...inApp }).chooseStore('ubud')
-  expect(page).toMatchObject({ activeStore: 'ubud', pendingTicketName: '', basketExt: null, diningOption: '' })
+  expect(page).toMatchObject({ activeStore: 'ubud', pendingTicketName: '', basketExt: null, customerId: 'rina' })
 })

@@ -16,7 +16,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { createNotes, type NoteStore } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import { storeAllowed as accountSees, accountSession } from './account-session.ts'
-import { resetBasket } from './basket.ts'
+import { leavePlace, resetBasket } from './basket.ts'
 import type { PageMemory } from './page-memory.ts'
 import { setActiveStore } from './signed-in.ts'
 
@@ -110,8 +110,11 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
   }
 
   function chooseStore(storeId: string): void {
-    // Without a line, the basket may still have a table, an order type or a discount of the former store.
-    if (storeId !== page.activeStore && !page.basket.length) resetBasket(page)
+    // Without a line, the basket may still have a table, a ticket or an order of the former store.
+    if (storeId !== page.activeStore && !page.basket.length) {
+      if (page.currentTicket || page.ordering?.id) resetBasket(page)
+      else leavePlace(page)
+    }
     setActiveStore(page, storeId)
     notes.write(STORE_KEY, storeId)
   }
