@@ -100,7 +100,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     const inCategory = availability.arrange(matching)
     // If the category has no match, search all items.
     const isOtherCategory = !inCategory.length && page.search !== '' && page.category !== ALL_ITEMS
-    const ordered = isOtherCategory ? tiles.matching(ALL_ITEMS) : inCategory
+    const ordered = isOtherCategory ? tiles.matching(ALL_ITEMS, availability.editing) : inCategory
     const drawnItems = ordered.slice(0, page.listLimit)
     const ids = drawnItems.map((item) => item.id)
     const facts = (item: Item) => availability.tile(item, ids)
