@@ -124,8 +124,8 @@ test('only the second click of a double click is ignored with a mouse', () => {
   expect(taps).toEqual(['Charge', 'Confirm'])
 })
 
-test('a second Enter does nothing in a sheet that has just opened, unless something was typed', () => {
-  const { enter, hear, show } = pageOf(button('Charge'))
+test('a second Enter does nothing in a sheet that has just opened, unless something was typed or tapped', () => {
+  const { enter, hear, show, tap } = pageOf(button('Charge'))
   const accepted = [enter(1_000)]
   show(sheet('Payment', '<input>'))
   for (const after of [150, 300, 300]) accepted.push(enter(after))
@@ -133,5 +133,9 @@ test('a second Enter does nothing in a sheet that has just opened, unless someth
   accepted.push(enter(600, true), enter(50))
   hear('input')
   accepted.push(enter(10))
-  expect(accepted).toEqual([true, false, false, true, false, false, true])
+  show(button('Charge'))
+  tap(100)
+  show(sheet('Payment', '<input>'))
+  accepted.push(enter(100))
+  expect(accepted).toEqual([true, false, false, true, false, false, true, true])
 })

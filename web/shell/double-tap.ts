@@ -136,6 +136,8 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
       }
       lastTap = { x: event.clientX, y: event.clientY }
       lastTarget = findTapTarget(event.target as Element)
+      // What opens now was chosen by this tap, not by the last Enter.
+      enterAt = Number.NEGATIVE_INFINITY
       changedAt = isUnrepeatable(lastTarget) ? event.timeStamp : Number.NEGATIVE_INFINITY
       // Ticking a box may reveal others by style alone, which no observer reports.
       scheduleCheck()
