@@ -6,8 +6,8 @@ import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 
 const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
 
-test('a manager of all stores can read their reports together', async () => {
-  const stores = ['main', 'annex'].map((id) => ({ id, name: id, active: true }))
+test('a manager of all open stores can read the reports of all stores together', async () => {
+  const stores = ['main', 'annex', 'closed'].map((id) => ({ id, name: id, active: id !== 'closed' }))
   const staff = [{ id: 'ana', name: 'Ana', role: 'manager', storeIds: ['main', 'annex'], active: true }]
   const { till, grant } = await openTill({ staff, stores })
   const read = () => till('GET /api/reports?kind=receivables', undefined, { 'x-tobrena-grant': String(grant) })

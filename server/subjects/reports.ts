@@ -1,4 +1,5 @@
 import { businessDay } from '../../shared/catalogue/business-clock.ts'
+import { isActive } from '../../shared/core/validate.ts'
 import { localeOf } from '../../shared/core/words.ts'
 import { digestLanguage } from '../../shared/documents/words.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
@@ -45,8 +46,8 @@ function assertReadable(shop: Shop, call: Call, storeId: string | null): Readabl
   const member = callingMember(shop, call.principal, call.grant)
   const managedIds = dashboardShops(state, member)
   const mayRead = (id: string | null) => roleCan(state, staffRole(state, member, id), 'reports.view')
-  // Whoever may read the figures of each shop also reads their sums.
-  const readsAll = state.stores.every(({ id }) => managedIds?.includes(id) && mayRead(id))
+  // Whoever may read the figures of each open shop also reads the sums of all.
+  const readsAll = state.stores.filter(isActive).every(({ id }) => managedIds?.includes(id) && mayRead(id))
   const storeIds = readsAll ? null : managedIds
   const inShops = storeIds === null || (storeId !== null && storeIds.includes(storeId))
   if (!member || !inShops || !mayRead(storeId)) {
