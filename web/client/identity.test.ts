@@ -100,6 +100,18 @@ test('a shared device of the owner needs a PIN, and gives members only their own
   expect(seen('gone')).toEqual([false, '', false])
 })
 
+test('in the office of a till, managers are offered the figures of their own stores only', () => {
+  const stores = ['main', 'ubud'].map((id) => ({ id, name: id }))
+  const state = shop({ stores, staff: [{ id: 'mila', name: 'Mila', role: 'manager', storeIds: ['main'] }] })
+  const principal = { kind: 'device', deviceId: 'd', storeId: 'main' } as const
+  const { figuresAllowed } = createIdentity({
+    page: Object.assign(createPageMemory(), { currentStaff: 'mila' }),
+    envelope: () => ({ version: 1, state, outbox: [], deviceId: 'd', principal }),
+    ...inApp,
+  })
+  expect(['main', 'ubud'].map(figuresAllowed)).toEqual([true, false])
+})
+
 test('an order without any dish leaves its table if another store is chosen, and keeps its customer', () => {
   const page = createPageMemory()
   startOrderAt(page, 'Table 3', { tableId: 't3', covers: 2 })

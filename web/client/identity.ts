@@ -9,7 +9,7 @@ import { OWNER_KEY } from '../../shared/access/owner-key.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { PermissionId } from '../../shared/schemas/permissions.ts'
-import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
+import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { findDrawerShift } from '../device/drawers.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -109,6 +109,13 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
     return !workspace || accountSees(workspace.state, workspace, storeId)
   }
 
+  /** True for shops whose figures the member may see. At a till, they depend on who has entered a PIN. */
+  function figuresAllowed(storeId: string): boolean {
+    const state = envelope()?.state
+    const managedIds = state && enrolled() ? dashboardShops(state, findById(state.staff, actor())) : null
+    return managedIds?.length ? managedIds.includes(storeId) : storeAllowed(storeId)
+  }
+
   function chooseStore(storeId: string): void {
     // Without a line, the basket may still have a table, a ticket or an order of the former store.
     if (storeId !== page.activeStore && !page.basket.length) {
@@ -168,6 +175,7 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
     homeView,
     boundStore,
     storeAllowed,
+    figuresAllowed,
     openStores,
     chooseStore,
     savedStore: () => notes.read(STORE_KEY),

@@ -8,7 +8,7 @@ export function reportStoreAccess(
   storeAllowed: (storeId: string) => boolean,
   allStoresId: string,
 ) {
-  const readsAll = stores.every(({ id }) => storeAllowed(id))
+  const readsAll = stores.every(({ id, active }) => active === false || storeAllowed(id))
   return {
     reads: (storeId: string | undefined): storeId is string =>
       storeId === allStoresId ? readsAll : stores.some(({ id }) => id === storeId && storeAllowed(id)),

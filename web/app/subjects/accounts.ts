@@ -46,7 +46,7 @@ export const accounts: Subject = (core, till) => {
     whenOpened(['folios'], () => loadFolios(core, till)),
     whenOpened(['accounts', 'receivables'], async () => {
       const { createAccountsUI } = await import('../../accounts/accounts-office.ts')
-      return createAccountsUI(client, { document, storeAllowed: identity.storeAllowed })
+      return createAccountsUI(client, { document, storeAllowed: identity.figuresAllowed })
     }),
   ]
 }

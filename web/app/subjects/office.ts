@@ -12,7 +12,7 @@ async function loadReports({ client, identity, platform, slots, extensions }: Co
     import('../../reports/overview.ts'),
   ])
   const { page } = platform
-  const { storeAllowed } = identity
+  const storeAllowed = identity.figuresAllowed
   const deps = { document: page, reports: served.createServedReports(client, till.older) }
   const figures = reports.createReportsUI(client, {
     ...deps,

@@ -44,7 +44,7 @@ async function loadPrepaidPage({ client, identity, platform }: Core) {
   ])
   return createPrepaidPage(client, {
     document: platform.page,
-    storeAllowed: identity.storeAllowed,
+    storeAllowed: identity.figuresAllowed,
     valueFields: createValueSection(client),
   })
 }
