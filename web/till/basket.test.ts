@@ -141,6 +141,13 @@ test('adding more of an item to a saved order uses today’s price, and a paid o
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['tea', 1]], 10_000])
   till.tap('tea', 'tea')
   expect(till.basket.safeSale().total).toBe(35_000)
+  // One without sugar is exchanged for a usual one.
+  Object.assign(till.page.basket[0] ?? {}, { quantity: 1, note: 'No sugar' })
+  till.tap('tea')
+  expect(quantities(till)).toEqual([
+    ['tea', 1],
+    ['tea', 2],
+  ])
 
   const deposit = { id: 'd1', type: 'DEPOSIT', engagementId: 'o1', customerId: 'rina', amount: 5_000, payments: [] }
   const paid = changing([deposit])

@@ -183,17 +183,14 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     return takesOrders(client) && !isPickup(page) ? { action: { label: t('orders.button'), run } } : {}
   }
 
-  /** Finds an ordered dish that was reduced. What is added again still has the price of the order. */
-  const findReducedLine = (itemId: string, variantId: string | null): BasketLine | undefined =>
-    page.basket.find(
-      (line) =>
-        line.itemId === itemId && (line.variantId ?? null) === variantId && line.quantity < orderedQuantity(line),
-    )
+  /** Finds the same dish of an order if it was reduced. What is added again still has the price of the order. */
+  const findReducedLine = (added: BasketLine): BasketLine | undefined =>
+    page.basket.find((line) => line.quantity < orderedQuantity(line) && lineContentKey(line) === lineContentKey(added))
 
   function addUnit(item: Item, variant: Variant | null): void {
     const variantId = variant?.id ?? null
-    const line = findReducedLine(item.id, variantId) ?? findPlainLine(item.id, variantId)
     const newLine = { id: client.uid(), itemId: item.id, quantity: 1, modifierIds: [], ...(variantId && { variantId }) }
+    const line = findReducedLine(newLine) ?? findPlainLine(item.id, variantId)
     if (line) putLine({ ...line, quantity: roundQuantity(line.quantity + 1) }, page.basket.indexOf(line))
     else putLine(newLine, null)
     client.render()
