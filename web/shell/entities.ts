@@ -38,8 +38,13 @@ export type RemovingClient = ServerClient & Pick<Client, 'networkDown'>
  * first, unless there is no connection.
  */
 export async function deleteRow(client: RemovingClient, entity: string, id: string): Promise<void> {
-  if (client.networkDown()) await client.command('entity.delete', { id }, { entity })
-  else await sendToServer(client, 'entity.delete', { id }, { entity })
+  try {
+    if (!client.networkDown()) return await sendToServer(client, 'entity.delete', { id }, { entity })
+  } catch (error) {
+    // Otherwise, the connection has just broken.
+    if (!client.networkDown()) throw error
+  }
+  await client.command('entity.delete', { id }, { entity })
 }
 
 type EntitiesClient = RemovingClient & Pick<Client, 'state' | OpensSheets>
