@@ -147,11 +147,15 @@ test('new items come last if the tiles were arranged by hand', () => {
   expect(availability.arrange(tiles as never).map(({ id }) => id)).toEqual(['first', 'second', 'new'])
 })
 
-test('tiles show their new order at once, also while the basket keeps its catalogue', () => {
+test('during a sale, tiles show a new order only if they are arranged at this till', () => {
   const { availability, tap, client } = bar()
   tap('tea')
   const { items } = client.state
   const arranged = items.map((row, index) => ({ ...row, sortOrder: 10 * (items.length - index) }))
   Object.assign(client, { state: { ...client.state, items: arranged } })
+  expect(availability.arrange(items)).toEqual(items)
+  const toggleArranging = () => screenActions(availability)['tile-edit']?.({} as HTMLElement)
+  toggleArranging()
+  toggleArranging()
   expect(availability.arrange(items)).toEqual(items.toReversed())
 })

@@ -16,6 +16,8 @@ import { flipTiles, type TileRects, tileIds, tileRects } from './tile-slides.ts'
 export function createTileOrder(client: SheetClient, document: Document) {
   const { t, page } = client
   let editing = false
+  /** The catalogue that the basket had when tiles were last arranged here. */
+  let arrangedCatalog: typeof page.basketCatalog = null
 
   const favorites = () => storeFavorites(client.state, page.activeStore)
   const isFavorite = (itemId: string) => favorites().some((row) => row.itemId === itemId)
@@ -29,7 +31,8 @@ export function createTileOrder(client: SheetClient, document: Document) {
         return isFirst ? (findById(items, row.itemId) ?? []) : []
       })
     }
-    // The basket keeps its prices, but not the places of the tiles.
+    // Tiles arranged elsewhere don't move during a sale.
+    if (page.basketCatalog !== arrangedCatalog) return sortByPlace(items)
     return sortByPlace(items, (item) => (rowById(client.state.items, item.id) ?? item).sortOrder)
   }
 
@@ -87,6 +90,7 @@ export function createTileOrder(client: SheetClient, document: Document) {
     if (!client.can('catalog.write')) return
     const earlierRects = tileRects(document)
     editing = !editing
+    arrangedCatalog = page.basketCatalog
     client.closeModal()
     redraw(earlierRects)
   }
