@@ -56,6 +56,11 @@ function business(overrides: Partial<State> = {}): State {
   })
 }
 
+const TIPPED = {
+  sales: run(business(), sell(['coffee'], 10_000, { id: 's', customerId: 'c' })).sales,
+  tips: [{ saleId: 's', amount: 2_000 }],
+} as unknown as Partial<State>
+
 function withRole(id: string, changes: Partial<Role>): Role[] {
   return DEFAULT_ROLES.map((role) => (role.id === id ? { ...role, ...changes } : role))
 }
@@ -176,6 +181,11 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     [],
   ],
   ['a refund by a cashier needs approval', needs('cashier', 'sale.refund', { saleId: 's' }), [{ action: 'refund' }]],
+  [
+    'a refund with its tip needs approval for both',
+    needs('cashier', 'sale.refund', { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], refundTip: true }, TIPPED),
+    [{ action: 'refund', amount: 12_000 }],
+  ],
   [
     'paying a ticket needs approval if its guests get money back',
     needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T', expectedPaid: 10_000 }, PAID),

@@ -5,14 +5,14 @@ import {
   voidOfClosedShift,
 } from '../access/command-rules.ts'
 import { chargesPreset } from '../receipts/charges.ts'
-import { tipCommand } from '../sale/tips.ts'
+import { saleTipTotal, tipCommand } from '../sale/tips.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, shopInDataAndRow, shopOfSale } from '../state/shops.ts'
 import { archiveCommand } from './archive.ts'
 import { saleApproval, saleComplete } from './complete.ts'
 import { repaySale } from './corrections.ts'
 import { surplusToReturn } from './pay-basket.ts'
-import { refundPreview } from './refund-preview.ts'
+import { refundableSale, refundPreview } from './refund-preview.ts'
 import { refundSale } from './refunds.ts'
 
 export const SALE_COMMANDS = {
@@ -36,7 +36,8 @@ export const SALE_COMMANDS = {
     refuses: voidOfClosedShift,
     givesBack(state, data) {
       const { total, valueTotal = 0 } = refundPreview(state, data)
-      return total + valueTotal
+      const tip = data.refundTip === true ? saleTipTotal(state, refundableSale(state, data.saleId)) : 0
+      return total + valueTotal + tip
     },
     practised: true,
   },

@@ -71,17 +71,17 @@ export function remainingLines(state: State, sale: EffectiveSale, at: string): {
   ]
 }
 
-/** The payments of a refund with surcharge and rounding and, for a void, tips. */
+/** The payments of a refund with surcharge and rounding and, if asked, the sale's tips. */
 export function refundMoney(
   state: State,
   sale: EffectiveSale,
   payments: unknown,
   { lines, total, valueTotal = 0 }: Pick<RefundPreview, 'lines' | 'total' | 'valueTotal'>,
-  voided = false,
+  withTip = false,
 ): PaymentRow[] {
   const rows = refundPayments(state, sale, payments, total + valueTotal, lines, valueTotal)
   assignReturnedValue(sale, rows, valueTotal)
-  addExtras(state, sale, rows, {}, { voided, full: voided })
+  addExtras(state, sale, rows, {}, { voided: withTip, full: withTip })
   return rows
 }
 

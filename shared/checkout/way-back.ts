@@ -184,20 +184,26 @@ interface RefundRequest {
   way: string
   at: string
   voided?: boolean
+  /** Also gives back the tips, as a void always does. */
+  refundTip?: boolean
 }
 
 /**
  * Computes a refund and its payments as the engine will. Fails if they don't fit the sale. Whether its deposits and
  * balances accept them is checked by `canRefundBy`.
  */
-export function planRefund(state: State, sale: EffectiveSale, { lines, way, at, voided = false }: RefundRequest) {
+export function planRefund(
+  state: State,
+  sale: EffectiveSale,
+  { lines, way, at, voided = false, refundTip = voided }: RefundRequest,
+) {
   const preview = refundPreview(state, { saleId: sale.id, lines, at })
   const inputs = refundInputs(state, sale, preview, way, at)
   // A command can't name a method that was deleted since. Without payments, the engine returns them as paid.
   const isDeleted = ({ methodId }: RefundPaymentInput) =>
     !findById(state.paymentMethods, methodId) && !valueMethod(methodId)
   const payments = inputs?.some(isDeleted) ? undefined : inputs
-  const rows = refundMoney(state, sale, payments, preview, voided)
+  const rows = refundMoney(state, sale, payments, preview, refundTip)
   return {
     preview,
     /** For goods and prepaid value, without surcharge, rounding and tips. */

@@ -154,9 +154,10 @@ export function refundFacts(state: State, { id, type, data, at }: ClientCommand)
   const booked = rowById(state.sales, data.id ?? id)
   const refundState = stateAsSeen(state, String(data.saleId), data.seen ?? [])
   const sale = refundableSale(refundState, data.saleId)
+  const withTip = data.void === true || data.refundTip === true
   const payments =
     booked?.payments ??
-    refundMoney(refundState, sale, data.payments, refundPreview(refundState, { ...data, at }), data.void === true)
+    refundMoney(refundState, sale, data.payments, refundPreview(refundState, { ...data, at }), withTip)
   return {
     total: -takenAtCounter({ payments }),
     cash: -cashShare({ payments }),

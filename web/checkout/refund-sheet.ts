@@ -4,6 +4,7 @@ import { planRefund } from '../../shared/checkout/way-back.ts'
 import { nullIfRefused } from '../../shared/core/errors.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
+import { saleTipTotal } from '../../shared/sale/tips.ts'
 import type { State } from '../../shared/state/model.ts'
 import { refundRestockDefault } from '../../shared/tickets/bills.ts'
 import type { Client } from '../client/client.ts'
@@ -11,12 +12,12 @@ import { formatNumber, t } from '../i18n.ts'
 import { dishTitle, lineDetails } from '../tickets/ticket-words.ts'
 import type { Reasons } from '../till/reasons.ts'
 import { fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { type FormValues, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { soldName } from '../ui/sold-name.ts'
 import { notice } from '../ui/states.ts'
-import { refundEntries, refundMethods, touchesStock } from './refund-data.ts'
+import { type RefundEntry, refundEntries, refundMethods, touchesStock } from './refund-data.ts'
 import { type RefundFlow, requireSale } from './refund-flow.ts'
 
 const REASON = 'reasonId'
@@ -66,10 +67,12 @@ export function createRefundSheet(
     const selections = [refundable, ...refundable.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]
     const quantityLeft = (lineId: SaleLine['id']) => refundable.find((entry) => entry.lineId === lineId)?.quantity ?? 0
     const hasStock = sale.lines.some((line) => touchesStock(state, line))
+    const tip = saleTipTotal(state, sale)
     const isAllowed = (way: string) => selections.some((goods) => openWayFilter(state, sale, goods)(way))
     const body = html`${notice(t(hasStock ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, quantityLeft(line.id)))}${(sale.valueLines ?? []).map((line) => valueBlock(line, quantityLeft(line.id) > 0))}</div>
+      ${tip > 0 && switchRow({ label: t('refund.tip'), help: t('refund.tipHelp', { tip: money(tip) }), name: 'refundTip' })}
       ${methodField(sale, refundMethods(state, sale, t, client.now(), isAllowed))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
@@ -81,8 +84,10 @@ export function createRefundSheet(
       if (!lines.length) throw new Error(t('receipt.refundEmpty'))
       const reason = readReason(values, REASON)
       const way = String(values.refundMethod)
-      const payments = refundPayments(sale, planRefund(state, sale, { lines, way, at: client.now() }), way)
-      await recordRefund(sale, state, { lines, ...payments, ...reason }, t('receipt.refundDone'))
+      const refundTip = returnsTip(state, sale, values, lines)
+      const payments = refundPayments(sale, planRefund(state, sale, { lines, way, at: client.now(), refundTip }), way)
+      const data = { lines, ...payments, ...reason, ...(refundTip && { refundTip }) }
+      await recordRefund(sale, state, data, t('receipt.refundDone'))
     }
     client.showModal(t('receipt.refundTitle'), body, submit, {
       cta: true,
@@ -114,13 +119,22 @@ export function createRefundSheet(
     return choice.value
   }
 
+  /** A tip can go back once nothing else is left of the sale. */
+  const returnsTip = (state: State, sale: EffectiveSale, values: FormValues, lines: readonly RefundEntry[]) =>
+    values.refundTip === true &&
+    remainingLines(state, sale, client.now()).every((left) =>
+      lines.some(({ lineId, quantity }) => lineId === left.lineId && quantity === left.quantity),
+    )
+
   /** Shows the refund for the typed quantities, or a dash if they are invalid. */
   function updateTotals(form: HTMLFormElement, sale: EffectiveSale, state: State): void {
     const values = formValues(form)
     const lines = refundEntries(sale, values)
     const way = disableClosedWays(form, openWayFilter(state, sale, lines)) ?? String(values.refundMethod)
     // Errors of incomplete quantities aren't shown.
-    const refund = lines.length ? nullIfRefused(() => planRefund(state, sale, { lines, way, at: client.now() })) : null
+    const refundTip = returnsTip(state, sale, values, lines)
+    const plan = () => planRefund(state, sale, { lines, way, at: client.now(), refundTip })
+    const refund = lines.length ? nullIfRefused(plan) : null
     const total = form.querySelector('[data-refund-total]')
     if (total) total.textContent = refund ? money(refund.total) : NO_TOTAL
     showRefund(form, sale, refund)

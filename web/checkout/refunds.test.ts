@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { State } from '../../shared/state/model.ts'
 import { command, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
@@ -21,15 +22,17 @@ const deps = {
   autoDrawer: async () => undefined,
 } satisfies Partial<RefundDeps>
 
-/** Voids the sale on this till, which gets `remoteState` by its next sync. */
-async function stateAfterVoid(remoteState = sold, localState = sold) {
+type Sheet = 'voidSale' | 'refundSale'
+
+/** Submits a sheet of the sale on this till, which gets `remoteState` by its next sync. */
+async function stateAfter(sheet: Sheet, remoteState: State, localState: State, values: Parameters<typeof fakeForm>[0]) {
   let submitSheet: SubmitHandler = () => undefined
   const client = {
     state: localState,
     page: { activeStore: 'main' },
     money: String,
     now: () => NOON,
-    currentShift: () => undefined,
+    currentShift: () => (sheet === 'refundSale' ? localState.shifts[0] : undefined),
     networkDown: () => false,
     showModal: (_title: string, _body: unknown, submit: SubmitHandler) => {
       submitSheet = submit
@@ -44,10 +47,12 @@ async function stateAfterVoid(remoteState = sold, localState = sold) {
       return made
     },
   }
-  createRefundUI(client as unknown as RefundClient, deps as unknown as RefundDeps).voidSale('s1')
-  await submitSheet(fakeForm({}))
+  createRefundUI(client as unknown as RefundClient, deps as unknown as RefundDeps)[sheet]('s1')
+  await submitSheet(fakeForm(values))
   return client.state
 }
+
+const stateAfterVoid = (remoteState = sold, localState = sold) => stateAfter('voidSale', remoteState, localState, {})
 
 test('a void by a manager without a shift counts in the shift of the sale', async () => {
   expect((await stateAfterVoid()).sales.at(-1)).toMatchObject({ void: true, shiftId: 'of-ana' })
@@ -82,4 +87,14 @@ test('voiding a sale on account is refused if its debt has just been settled, re
   await expect(stateAfterVoid(owingAgain, paid)).rejects.toThrow('taken back in the meantime')
   const lost = command('account.writeoff', { accountId: 'cust:budi', amount: 5_000, reason: 'Moved away' })
   await expect(stateAfterVoid(run(owing, lost), owing)).rejects.toThrow('written off in the meantime')
+})
+
+test('refunding a whole sale gives back its tip if this is chosen', async () => {
+  const tipsOn = { ...sold, stores: sold.stores.map((store) => ({ ...store, tipsEnabled: true })) }
+  const tipped = run(tipsOn, command('sale.tip', { saleId: 's1', methodId: 'cash', amount: 5_000, shiftId: 'of-ana' }))
+  const refundedTip = async (refundTip: boolean) => {
+    const values = { 'refund-0': '1', refundMethod: 'cash', refundTip }
+    return (await stateAfter('refundSale', tipped, tipped, values)).sales.at(-1)?.tip
+  }
+  expect([await refundedTip(true), await refundedTip(false)]).toEqual([5_000, undefined])
 })

@@ -404,6 +404,12 @@ export const checkout = {
     fr: '{name} avait payé cette note : {amount} lui reviennent.',
   },
   'refund.all': { en: 'Everything', id: 'Semua barang', fr: 'Tout' },
+  'refund.tip': { en: 'Give the tip back too', id: 'Kembalikan tip juga', fr: 'Rendre aussi le pourboire' },
+  'refund.tipHelp': {
+    en: '{tip}, if everything is refunded',
+    id: '{tip}, jika semuanya di-refund',
+    fr: '{tip}, si tout est remboursé',
+  },
   'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },
 
   // Correcting the method of a payment
