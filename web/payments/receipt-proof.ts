@@ -27,6 +27,7 @@ interface ReceiptProofDeps {
   document: Document
   takePhoto(): Promise<string | null>
   findCustomers(query: string): ReadonlyArray<{ id: string; name?: string; phone?: string; email?: string }>
+  backToReceipt(saleId: string): unknown
 }
 
 type ProofClient = Pick<
@@ -230,6 +231,8 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
         try {
           await client.command('sale.setCustomer', { id: client.uid(), saleId: sale.id, customerId: picked || null })
           client.toast(t('proof.customerDone'))
+          // The paper also names the customer.
+          deps.backToReceipt(sale.id)
         } finally {
           redraw(sale.id)
         }

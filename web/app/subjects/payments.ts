@@ -154,6 +154,7 @@ export const payments: Subject = (core, till) => {
     document,
     takePhoto,
     findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MAX_CUSTOMERS }).rows,
+    backToReceipt: till.receipts.reopenReceipt,
   })
   const proof = createRowProof(client, { sheet: till.payment, takePhoto, showPhoto: proofs.showPhoto })
   const tips = createTipRow(client, till.payment)
