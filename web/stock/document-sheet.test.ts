@@ -105,3 +105,23 @@ test('a line of a document gets the cost of the chosen variant, unless another c
   if (cost) cost.value = '41000'
   expect(choose('v20000')).toBe('41000')
 })
+
+test('the sheet of a delivery that changed the stock offers to adjust it', () => {
+  const offersAdjustment = (status: string): boolean => {
+    let sheet = ''
+    const showModal = (_title: string, body: unknown) => {
+      sheet = String(body)
+    }
+    const documents = [{ id: 'd1', type: 'reception', storeId: 'main', status, lines: [] }]
+    const client = {
+      state: { ...stockRoom(), documents },
+      page: { activeStore: 'main' },
+      actor: () => 'owner',
+      showModal,
+    }
+    const { actions } = createDocumentSheet(client as never, { lines: { lineList: () => html`` } } as never)
+    actions['edit-document']({ dataset: { id: 'd1' } } as never)
+    return sheet.includes('stock-adjust')
+  }
+  expect(['draft', 'received'].map(offersAdjustment)).toEqual([false, true])
+})

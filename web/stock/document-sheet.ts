@@ -10,7 +10,7 @@ import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { ghost } from '../ui/kit.ts'
+import { ghost, textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { DocumentLines, LineDraft, LineListOptions } from './document-lines.ts'
 import { writableStores } from './stock-access.ts'
@@ -178,7 +178,10 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     const { costs, atOnce = false } = typeFields(type)
     const options: LineListOptions = { costs: true, signed: isSigned(type), hidesCosts: !costs, atOnce }
     const list = fieldGroup(isCounting ? '' : t('doc.lines'), html`${lines.lineList(storedLines, options)}${labels}`)
-    const body = html`${isApplied && notice(t('doc.appliedNotice'), 'ok')}${isCounting ? [list, group] : [group, list]}${photoGroup(document?.photo)}`
+    // It can't change any more, so mistakes in it are corrected in the stock, which is that of the active shop.
+    const isOfThisShop = document?.storeId === client.page.activeStore
+    const actions = isOfThisShop && textButton(t('inventory.adjust'), 'stock-adjust')
+    const body = html`${isApplied && notice(t('doc.appliedNotice'), 'ok', { actions })}${isCounting ? [list, group] : [group, list]}${photoGroup(document?.photo)}`
     const title = t(document ? 'doc.title' : 'doc.newTitle')
     client.showModal(isCounting ? documentTypeName(type) : title, body, submit, {
       name: 'stock-document',
