@@ -212,6 +212,11 @@ export const prepaid = {
     id: 'Positif menambah nilai, negatif mengurangi.',
     fr: 'Positif : ajoute de la valeur ; négatif : en retire.',
   },
+  'prepaid.adjust.drawerHelp': {
+    en: 'The drawer still counts the whole top-up. If money was given back or never came, also record it as “Cash in / out”.',
+    id: 'Laci tetap menghitung seluruh isi saldo ini. Jika uangnya dikembalikan atau tidak pernah diterima, catat juga di “Kas masuk / keluar”.',
+    fr: 'Le tiroir compte toujours toute la recharge. Si de l’argent a été rendu ou n’a jamais été reçu, notez-le aussi dans « Entrée / sortie d’espèces ».',
+  },
   'prepaid.adjust.units': { en: 'Uses (+ or −)', id: 'Pemakaian (+ atau −)', fr: 'Utilisations (+ ou −)' },
   'prepaid.adjust.expiry': { en: 'New expiry date', id: 'Tanggal kedaluwarsa baru', fr: 'Nouvelle date d’expiration' },
   'prepaid.adjust.expiryHelp': {

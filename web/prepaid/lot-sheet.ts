@@ -1,4 +1,6 @@
 import { endOfDay } from '../../shared/core/business-day.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { accountLabel } from '../../shared/prepaid/report.ts'
 import { accountCustomerId } from '../../shared/value/account.ts'
 import { accountCode } from '../../shared/value/cards.ts'
@@ -40,7 +42,13 @@ export function createLotSheet(client: LotClient) {
     const unitsField = isPunchCard && field('units', t('prepaid.adjust.units'), '', 'number', unitOptions)
     const expiryOptions = { full: true, help: t('prepaid.adjust.expiryHelp') }
     const expiryField = field('expiresAt', t('prepaid.adjust.expiry'), '', 'date', expiryOptions)
-    const body = html`${figure}${amountField}${unitsField}${expiryField}${reasonField(t('prepaid.adjust.reason'))}`
+    const topUp = rowById(client.state.valueReceipts, lotId)
+    const isInOpenDrawer =
+      topUp?.type === 'PREPAID_ISSUE' &&
+      topUp.payments.some(({ type }) => type === 'cash') &&
+      findById(client.state.shifts, topUp.shiftId)?.status === 'open'
+    const drawerHelp = isInOpenDrawer && html`<p class="muted">${t('prepaid.adjust.drawerHelp')}</p>`
+    const body = html`${figure}${amountField}${drawerHelp}${unitsField}${expiryField}${reasonField(t('prepaid.adjust.reason'))}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = requiredText(form, 'reason', 'value.reasonRequired')
