@@ -37,10 +37,11 @@ const allowsRefundAfterWindow = ({
 export function orderDocument(state: State, order: Order, options: OrderOptions = {}) {
   if (!isPlainObject(order)) throw new Error('Document order needs its engagement')
   const { variant = 'voucher', settings = state.settings, at = order.createdAt ?? '' } = options
-  const deposits = engagementDeposits(state, order.id)
+  // Money that was given back, for example after a mistyped amount, is due again.
+  const deposits = engagementDeposits(state, order.id).filter(({ remaining }) => remaining > 0)
   const { id: engagementId, kind, storeId = null, customerId = null, customerName = null, total = 0, policy } = order
   const number = orderNumber(engagementId)
-  const received = sum(deposits, (row) => row.amount)
+  const received = sum(deposits, ({ remaining }) => remaining)
   const { refundWindowHours = null, beforeWindow = null, afterWindow = null, noShow = null } = policy ?? {}
   const terms = { refundWindowHours, beforeWindow, afterWindow, noShow }
   const hours = allowsRefundAfterWindow(terms) ? 0 : (refundWindowHours ?? 0)
@@ -66,7 +67,7 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
       amount: line.total,
     })),
     totals: [{ key: 'total', amount: total }],
-    payments: deposits.map(({ id: methodId, reference: name = '', amount, at }) => {
+    payments: deposits.map(({ id: methodId, reference: name = '', remaining: amount, at }) => {
       return { methodId, name, type: 'deposit', amount, share: amount, ...DEPOSIT_DEFAULTS, at }
     }),
     order: {

@@ -45,6 +45,12 @@ Refundable up to 0 h before pickup.
   expect(job?.payload.html).toContain('Budi · picked up by Wayan &lt;b&gt;')
 })
 
+test('the voucher of an order asks again for the part of a deposit that was given back', () => {
+  const refund = { id: 'r', type: 'DEPOSIT_REFUND', depositId: 'd', amount: 270_000, at: cake.dueAt }
+  const { model } = papers([{ ...deposit(300_000, cake.dueAt), id: 'd' }, refund]).orderPaper(cake, 'voucher')
+  expect(model.order).toMatchObject({ received: 30_000, remaining: 470_000 })
+})
+
 test('the paper of an order shows no negative balance, and no refund period that doesn’t apply', () => {
   const { policy: _, ...plain } = cake
   const { model, text } = papers([deposit(600_000, cake.dueAt)]).orderPaper(plain, 'deposit')

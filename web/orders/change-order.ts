@@ -2,7 +2,7 @@ import { type OrderCopy, type OrderLineInput, orderCopy, unchangedLine } from '.
 import { orderTotal } from '../../shared/orders/order-lines.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { engagementPaid, requireOpenEngagement } from '../../shared/value/orders.ts'
+import { engagementHeld, requireOpenEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
@@ -49,7 +49,7 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
       deps.openSheet(id)
     }
 
-    const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, id)), total: money(total) })
+    const paid = t('orders.sheetHeld', { paid: money(engagementHeld(client.state, id)), total: money(total) })
     const body = html`<div class="order-change stack loose"><div><small>${customerName}</small><div class="checkout-total amount" data-order-total>${money(total)}</div><p class="muted">${paid}</p></div>
       ${pickupFields(client, order)}${isSpecial && specialOrderFields(client.state, order, lines)}</div>`
     client.showModal(t('orders.change'), body, save, {

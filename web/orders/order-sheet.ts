@@ -1,6 +1,6 @@
 import type { Engagement, EngagementLine, OpenStatus } from '../../shared/orders/rows.ts'
 import { specialLineStatus } from '../../shared/orders/special-lines.ts'
-import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
+import { engagementHeld, findEngagement, isClosed } from '../../shared/value/orders.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { DAY_MONTH, formatDate, formatNumber, t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -114,7 +114,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     const { kind, dueAt, total } = order
     const [remaining, heldAmount] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
     const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, DUE_FORMAT)} ·&nbsp;${orderStatusLine(order, client.now())}`
-    const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, order.id)), total: money(total) })
+    const paid = t('orders.sheetHeld', { paid: money(heldAmount), total: money(total) })
     const figure = headlineAmount({
       label: when,
       amount: html`<span data-order-left="${remaining}">${money(remaining)}</span>`,
