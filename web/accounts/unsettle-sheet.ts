@@ -126,6 +126,7 @@ export function createUnsettleSheet(
     const amount = field('amount', t('unsettle.amount'), '', 'number', { min: 1, required: true, full: true })
     const methodField = field('methodId', t('unsettle.money'), NEVER_CAME, 'select', {
       full: true,
+      help: t('unsettle.moneyHelp'),
       options: methodOptions,
     })
     const body = html`${paymentField}<div data-unsettle="whole">${wholeButton(first)}</div>${amount}${methodField}${reasonField(t('accounts.reason'))}<div data-unsettle="sums" role="status"></div>`

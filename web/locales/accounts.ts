@@ -197,6 +197,11 @@ export const accounts = {
     fr: 'Au plus {amount} de ce paiement peuvent être annulés.',
   },
   'unsettle.money': { en: 'The money', id: 'Uangnya', fr: 'L’argent' },
+  'unsettle.moneyHelp': {
+    en: 'If it was for another customer, give it back here, and take it again for them.',
+    id: 'Jika uangnya untuk pelanggan lain, kembalikan di sini, lalu terima lagi untuk pelanggan itu.',
+    fr: 'S’il était pour un autre client, rendez-le ici, puis encaissez-le à nouveau pour lui.',
+  },
   'unsettle.neverCame': {
     en: 'Never came: typed wrong',
     id: 'Tidak pernah diterima (salah ketik)',
