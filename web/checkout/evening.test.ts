@@ -37,7 +37,7 @@ import {
   type PaySession,
   rowMethod,
 } from './pay-session.ts'
-import { allRefundEntries, refundMethods, repayment } from './refund-data.ts'
+import { allRefundEntries, refundMethods, repayments } from './refund-data.ts'
 import { payFigures } from './rehearsal.ts'
 import { saleData } from './sale-data.ts'
 import { createTicketShares } from './ticket-shares.ts'
@@ -239,9 +239,11 @@ function evening(seed: number) {
     const sale = pick(sales().filter((row) => isUndoable(row) && isCorrectable(state, row.id)))
     const method = pick(state.paymentMethods.filter(({ type }) => type !== 'account' || sale?.customerId))
     if (!sale || sale.payments.some(({ methodId }) => methodId === method.id)) return
-    const payment = repayment(state, sale, method)
-    send('sale.repay', { saleId: sale.id, payments: [payment], reason: 'Wrong button' })
-    record(sale.id, { [method.id]: payment.amount + surchargeFor(method, payment.amount) })
+    const wholeSale = { ...sale, payments: sale.payments.slice(0, 1).map((row) => ({ ...row, amount: sale.total })) }
+    const payments = repayments(state, wholeSale, method)
+    send('sale.repay', { saleId: sale.id, payments, reason: 'Wrong button' })
+    const amount = sum(payments, (payment) => payment.amount)
+    record(sale.id, { [method.id]: amount + surchargeFor(method, amount) })
   }
 
   function tipLater(): void {

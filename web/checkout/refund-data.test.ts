@@ -7,7 +7,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage, t } from '../i18n.ts'
-import { allRefundEntries, refundEntries, refundMethods, repayment } from './refund-data.ts'
+import { allRefundEntries, refundEntries, refundMethods, repayments } from './refund-data.ts'
 
 setLanguage('en')
 
@@ -84,9 +84,22 @@ test('correcting a card sale to cash rounds the payment', () => {
   const open = shop({ paymentMethods: METHODS, items: [item('soap', 21_650)], stores })
   const payments = [{ methodId: 'card', amount: 21_650 }]
   const state = run(open, command('sale.complete', { id: 's1', lines: [{ itemId: 'soap', quantity: 1 }], payments }))
-  const cash = repayment(state, state.sales.at(-1) as SaleRow, { id: 'cash', type: 'cash' })
-  const repaid = run(state, command('sale.repay', { saleId: 's1', payments: [cash], reason: 'Wrong button' }))
+  const corrected = repayments(state, state.sales.at(-1) as SaleRow, { id: 'cash', type: 'cash' })
+  const repaid = run(state, command('sale.repay', { saleId: 's1', payments: corrected, reason: 'Wrong button' }))
   expect(repaid.paymentCorrections?.[0]).toMatchObject({ tendered: 22_000, rounding: 350, change: 0 })
+})
+
+test('correcting one of several payments keeps the others', () => {
+  const { state, sale } = sold([
+    { methodId: 'cash', amount: 25_000 },
+    { methodId: 'card', amount: 40_000 },
+  ])
+  const payments = repayments(state, sale, { id: 'qris', type: 'qris' }, 1)
+  const repaid = run(state, command('sale.repay', { saleId: 's1', payments, reason: 'Wrong button' }))
+  expect(repaid.paymentCorrections?.[0]?.to.map((row) => [row.methodId, row.amount])).toEqual([
+    ['cash', 25_000],
+    ['qris', 40_000],
+  ])
 })
 
 test.each<[string, PaymentInput, State['customers'], boolean, string[]]>([

@@ -9,7 +9,7 @@ import { isCredit } from '../../shared/receipts/records.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { canPayOut, rowDueAmount } from '../../shared/sale/payment-rules.ts'
-import type { SaleLine } from '../../shared/sale/rows.ts'
+import type { PaymentInput, SaleLine } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
@@ -90,9 +90,20 @@ export function allRefundEntries(sale: EffectiveSale): RefundEntry[] {
   return [...goods, ...(sale.valueLines ?? []).map(({ id }) => ({ lineId: id, quantity: 1 }))]
 }
 
-/** A payment of the whole sale by another method. Cash is rounded. */
-export function repayment(state: State, sale: EffectiveSale, { id, type }: Pick<PaymentMethod, 'id' | 'type'>) {
+/** The payments of a sale, one of them by another method. The last one in cash is rounded. */
+export function repayments(
+  state: State,
+  sale: EffectiveSale,
+  { id, type }: Pick<PaymentMethod, 'id' | 'type'>,
+  index = 0,
+): PaymentInput[] {
   const rounding = storeCashRounding(state, sale.storeId)
-  const amount = rowDueAmount({ total: sale.total, rows: [{ type, amount: 0 }], index: 0, rounding })
-  return { methodId: id, amount, ...(type === 'qris' && { verified: true }) }
+  const rows = sale.payments.map((row, at) => (at === index ? { methodId: id, type, amount: row.amount } : row))
+  const lastCash = rows.findLastIndex((row) => row.type === 'cash')
+  return rows.map(({ methodId, type, amount, ...row }, at) => ({
+    methodId,
+    amount: at === lastCash ? rowDueAmount({ total: sale.total, rows, index: at, rounding }) : amount,
+    ...('reference' in row && { reference: row.reference }),
+    ...(type === 'qris' && { verified: true }),
+  }))
 }

@@ -7,14 +7,15 @@ import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
 import type { Reasons } from '../till/reasons.ts'
-import { fieldGroup } from '../ui/fields.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html, joinFacts } from '../ui/html.ts'
 import { methodChoice } from '../ui/method-choice.ts'
+import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
 import { createSubmitTotal } from '../ui/submit-total.ts'
 import { payMethods } from './open-session.ts'
-import { repayment } from './refund-data.ts'
+import { repayments } from './refund-data.ts'
 import { requireSale } from './refund-flow.ts'
 import type { createVoidRules } from './void-rules.ts'
 
@@ -49,7 +50,14 @@ export function createRepaySheet(
     const usedIds = new Set(sale.payments.map((row) => row.methodId))
     const first = methods.find((method) => !usedIds.has(method.id)) ?? methods[0]
     const amounts = createSubmitTotal(() => methods, money, [{ amount: 'repayAmount', method: 'repayMethod' }])
-    const body = html`${notice(t('repay.help'))}<div class="checkout-total amount">${money(sale.total)}</div><input type="hidden" name="repayAmount" value="${sale.total}">
+    const parts = sale.payments.map((row, index) => {
+      return { id: String(index), name: `${methodName(client.state, row)} · ${money(row.amount)}` }
+    })
+    const figure =
+      parts.length > 1
+        ? field('repayPart', t('repay.part'), '0', 'select', { full: true, options: parts })
+        : html`<div class="checkout-total amount">${money(sale.total)}</div>`
+    const body = html`${notice(t('repay.help'))}${figure}<input type="hidden" name="repayAmount" value="${sale.payments[0]?.amount}">
       ${fieldGroup(t('repay.method'), methodChoice('repayMethod', methods, first?.id), accountHelp ? { help: accountHelp } : {})}
       ${fieldGroup(t('repay.reason'), deps.reasonChoices('void', REASON))}`
 
@@ -59,13 +67,21 @@ export function createRepaySheet(
       const method = findById(methods, values.repayMethod)
       if (!method) throw new Error(t('checkout.noMethod'))
       const charge = payer && method.type === 'account' && chargeData(client, payer)
-      const payments = [{ ...repayment(client.state, sale, method), ...charge }]
+      const part = Number(values.repayPart ?? 0)
+      const payments = repayments(client.state, sale, method, part)
+      Object.assign(payments[part] ?? {}, charge)
       await client.command('sale.repay', { id: client.uid(), saleId: sale.id, payments, ...reason })
       finishSheet(client, t('repay.done'))
       await deps.showReceipt(sale.id)
     }
     const { input } = amounts
-    client.showModal(t('repay.action'), body, submit, { cta: true, submit: t('repay.action'), input })
+    function changePart({ form, value }: HTMLInputElement): void {
+      const amount = form?.querySelector<HTMLInputElement>('[name="repayAmount"]')
+      if (amount) amount.value = String(sale.payments[Number(value)]?.amount)
+      amounts.updateTotal(form)
+    }
+    const change = [{ on: '[name="repayPart"]', run: changePart }]
+    client.showModal(t('repay.action'), body, submit, { cta: true, submit: t('repay.action'), input, change })
     amounts.updateTotal(deps.document.querySelector('#modal-form'))
   }
 

@@ -419,6 +419,7 @@ export const checkout = {
     id: 'Nomor dan total struk tetap; hanya metodenya yang berubah. Koreksi tidak menagih atau mengembalikan uang.',
     fr: 'Le reçu garde son numéro et son total ; seul le mode change. Une correction n’encaisse et ne rembourse rien.',
   },
+  'repay.part': { en: 'Wrong payment', id: 'Pembayaran yang salah', fr: 'Paiement erroné' },
   'repay.method': { en: 'New method', id: 'Metode baru', fr: 'Nouveau mode' },
   'repay.reason': { en: 'Reason for the correction', id: 'Alasan koreksi', fr: 'Motif de la correction' },
   'repay.done': { en: 'Payment method corrected', id: 'Metode pembayaran dikoreksi', fr: 'Mode de paiement corrigé' },
