@@ -1,7 +1,5 @@
-import { nullIfRefused } from '../../shared/core/errors.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import { unsentDishes } from '../../shared/plugins/production/unsent.ts'
 import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-data.ts'
@@ -35,6 +33,8 @@ export interface SaveDeps {
   loadTicket(id: string): void
   /** If the shop has kitchen stations, a button that saves the ticket and sends it to them. */
   offerSend(): Content
+  /** Called in place of a save that would change nothing: that button still sends the ticket. */
+  sendUnchanged(ticketId: string): void
 }
 
 const MAX_NAME = 120
@@ -56,8 +56,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     // Guests change their table on the floor only: they may have moved since the order was opened here.
     const ext = stored?.ext && { ext: stored.ext }
     // Each save makes the table's bill outdated, and ends the happy hour for friends who pay in turns.
-    const isUnchanged = stored && isSameTicket(page, { ...data, ...ext }, stored)
-    if (isUnchanged && nullIfRefused(() => unsentDishes(client.state, stored))?.length === 0) return
+    if (stored && isSameTicket(page, { ...data, ...ext }, stored)) return deps.sendUnchanged(stored.id)
     const current = stored ? withKitchenData(stored, { ...data, ...ext }) : data
     // Compared with the till's own lines, since `current` also has changes of the kitchen.
     const added = incrementalTicket(

@@ -57,6 +57,7 @@ function till(tickets: readonly Ticket[] = [table], restaurant = false) {
     billedGuard: () => false,
     billChip: () => '',
     offerSend: () => null,
+    sendUnchanged: () => undefined,
     askReason,
     salePayload: fake.basket.salePayload,
     freezeCatalog: fake.basket.freezeCatalog,

@@ -180,5 +180,10 @@ export function createAutoSend(
     setSaveAndSend(isOn: boolean): void {
       stateBeforeSave = isOn ? client.state : null
     },
+    /** "Save & send" of a ticket without changes: no command saves it, but the stations may lack some of its news. */
+    sendUnchanged(ticketId: string): void {
+      if (stateBeforeSave) addJob({ ticketId, before: stateBeforeSave })
+      stateBeforeSave = null
+    },
   }
 }

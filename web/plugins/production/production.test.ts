@@ -131,6 +131,23 @@ test('"Save & send" saves a ticket, sends it to each station and prints its slip
   expect(types().slice(4)).toEqual(['ticket.save'])
 })
 
+test('"Save & send" of an unchanged ticket cancels a dish that was removed before, without saving the ticket', async () => {
+  const { client, ui, save, types, slip } = till(restaurant({ autoSlips: false }))
+  await save(1)
+  await client.command('production.send', { ticketId: 't1' })
+  await save(1, {
+    lines: [{ id: 'tea', itemId: 'tea', quantity: 1 }],
+    expectedRevision: 1,
+    voidReason: { reason: 'Mistake' },
+  })
+  ui.offerSend()
+  const form = { requestSubmit: () => ui.sendUnchanged('t1'), addEventListener() {} }
+  ui.actions['production-save-send']?.({ closest: () => form } as never)
+  await runTimers()
+  expect(types().slice(3)).toEqual(['production.send', 'production.printed'])
+  expect(slip('kitchen')?.lines).toMatchObject([{ itemId: 'soup', quantity: -1 }])
+})
+
 test('"Save & send" is offered only to roles that may send to the kitchen', () => {
   const { ui, client } = till()
   const offers = [true, false].map((maySend) => {
