@@ -52,7 +52,7 @@ const FIELDS: Readonly<Record<string, TextKey>> = {
 export const typedValues = (data: PlainObject): string[] =>
   Object.entries(data).flatMap(([key, value]) => {
     const label = /Id$|^photo$/.test(key) ? undefined : FIELDS[key]
-    if (!label || !value || typeof value === 'object') return []
+    if (!label || value === '' || typeof value === 'object') return []
     return `${t(label)}: ${typeof value === 'number' ? formatNumber(value) : value}`
   })
 
