@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Staff } from '../../shared/schemas/people.ts'
 import type { Task } from '../../shared/staff/rows.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
@@ -6,13 +7,13 @@ import { formWith } from '../ui/fake-page.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { createTasksPage } from './tasks-page.ts'
 
-test('saving a task keeps its store, the day of its delivery, and a member who was switched off', async () => {
+test('saving a task keeps its store, the day of its delivery, and a member who works elsewhere now', async () => {
   const delivery = { title: 'Ice', dueAt: '2026-03-05T04:00:00.000Z', assigneeId: 'ana', assignedTo: 'ana' }
   const task = { id: 't', storeId: 'ubud', status: 'pending', ...delivery } as Task
   const sent: object[] = []
   let saved: unknown
   const client = {
-    state: shop({ tasks: [task], staff: [{ id: 'ana', name: 'Ana', role: 'cashier', active: false }] }),
+    state: shop({ tasks: [task], staff: [{ id: 'ana', name: 'Ana', role: 'cashier', storeIds: ['main'] } as Staff] }),
     page: { activeStore: 'main' },
     now: () => NOON,
     command: async (_type: string, data: object) => void sent.push(data),

@@ -97,7 +97,8 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const task = findById(client.state.tasks, id)
     const team = storeTeam(client.state, task ? task.storeId : client.page.activeStore)
     const assignee = task ? assigneeOf(task) : client.actor()
-    // The task stays with its member if they were switched off, or work elsewhere now.
+    // A member who works elsewhere now keeps the task. One who was switched off is shown too: the shop refuses them, so
+    // that somebody else is chosen on purpose.
     const formerMember = task && !findById(team, assignee) && findById(client.state.staff, assignee)
     const options = [{ id: '', name: t('staff.wholeTeam') }, ...team, ...(formerMember ? [formerMember] : [])]
     const body = html`${[
