@@ -43,8 +43,9 @@ export function refuseQris(methodId: string, path: string): never {
   )
 }
 
+/** Also true for a method that became a QRIS method after the payment. */
 export function isQris(state: State, row: PaymentRow): boolean {
-  return (row.type || findById(state.paymentMethods, row.methodId)?.type) === 'qris'
+  return row.type === 'qris' || findById(state.paymentMethods, row.methodId)?.type === 'qris'
 }
 
 function parsePayment(state: State, value: unknown, path: string): PaymentRow {

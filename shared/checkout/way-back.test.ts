@@ -399,3 +399,13 @@ it('a voided sale is refunded by its own payment methods, even if one was delete
   const sold = run(house(), sell({ card: 60_000, room: 40_000 }), deletion)
   expect(refundAsPlanned(sold, null).ways).toEqual({ card: 61_200, room: 40_000 })
 })
+
+it.each([
+  ['qris', { cash: 100_000 }],
+  ['account', { card: 100_000 }],
+] as const)('a sale can be voided after its payment method got the type %s', (type, ways) => {
+  const change = command('entity.upsert', { id: 'card', type, surchargePercent: 0 }, { entity: 'paymentMethods' })
+  const methods = METHODS.map((method) => ({ ...method, surchargePercent: 0 }))
+  const sold = run(house({ paymentMethods: methods }), sell({ card: 100_000 }), change)
+  expect(refundAsPlanned(sold, null).ways).toEqual(ways)
+})

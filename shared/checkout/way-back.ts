@@ -199,10 +199,14 @@ export function planRefund(
 ) {
   const preview = refundPreview(state, { saleId: sale.id, lines, at })
   const inputs = refundInputs(state, sale, preview, way, at)
-  // A command can't name a method that was deleted since. Without payments, the engine returns them as paid.
-  const isDeleted = ({ methodId }: RefundPaymentInput) =>
-    !findById(state.paymentMethods, methodId) && !valueMethod(methodId)
-  const payments = inputs?.some(isDeleted) ? undefined : inputs
+  // A command can't name a method that was deleted since, or that charges accounts since. Without payments, the engine
+  // returns them as paid.
+  const isGone = ({ methodId }: RefundPaymentInput) => {
+    const type = (findById(state.paymentMethods, methodId) ?? valueMethod(methodId))?.type
+    const wasMoney = (row: PaymentRow) => row.methodId === methodId && row.type !== 'account'
+    return !type || (type === 'account' && sale.payments.some(wasMoney))
+  }
+  const payments = inputs?.some(isGone) ? undefined : inputs
   const rows = refundMoney(state, sale, payments, preview, refundTip)
   return {
     preview,

@@ -41,7 +41,7 @@ export function refundMethods(
   )
   const ways = new Map(rows.map((row) => [row.methodId, methodName(state, row)]))
   // Deposits, balances and deleted methods can't be chosen: they are refunded to where they came from.
-  const hasCredit = [...ways.keys()].some((id) => !findById(state.paymentMethods, id))
+  const hasCredit = [...ways.keys()].some((id) => !findById(offered, id))
   // If one payment needs another method, all are refunded by one. Only credit still goes back to where it was.
   const asPaid = needsOtherMethod ? sale.payments.some(isCredit) : ways.size > 1 || hasCredit
   const sameMethod = needsOtherMethod ? undefined : findById(offered, [...ways.keys()][0])
