@@ -1,4 +1,5 @@
 import { fail } from '../../core/errors.ts'
+import { editRow } from '../../core/row-index.ts'
 import {
   allowKeys,
   assertBoolean,
@@ -62,6 +63,15 @@ export function saveZone(state: State, command: Command<ZoneSaving>): void {
   state.restaurantZones = upsertRow(state.restaurantZones, { id, storeId, name, sortOrder, active })
 }
 
+/** Renames the tickets that are named after a table: another one may get its former name. */
+function renameTickets(state: State, table: Table, previousName: string): void {
+  for (const ticket of ticketsAt(state, table)) {
+    const { name = '' } = ticket
+    if (!`${name} `.startsWith(`${previousName} `)) continue
+    editRow(state.tickets, ticket).name = table.name + name.slice(previousName.length)
+  }
+}
+
 type TableSaving = Partial<Table>
 
 export function saveTable(state: State, command: Command<TableSaving>): void {
@@ -90,4 +100,5 @@ export function saveTable(state: State, command: Command<TableSaving>): void {
   }
   const row = { id, storeId, zoneId, name, capacity, sortOrder, active }
   state.restaurantTables = upsertRow(state.restaurantTables, row)
+  if (existing) renameTickets(state, row, existing.name)
 }

@@ -52,6 +52,13 @@ test('a kitchen slip names the table, also if the ticket has a guest’s name', 
   expect(state.kitchenOrders.map(({ ticketName }) => ticketName)).toEqual(['T10 · 2', 'T1 · Rina'])
 })
 
+test('a renamed table gives its new name to the open tickets that are named after it', () => {
+  const named = saveTicket('c', 'T2', 1, { name: 'T20 Rina' })
+  const state = run(shopWithTables(), saveTicket('a', 'T2', 2), saveTicket('b', 'T2', 1, { name: 'T2 · 2' }), named)
+  const renamed = run(state, table({ id: 'T2', name: 'Garden 1' }))
+  expect(renamed.tickets.map(({ name }) => name)).toEqual(['Garden 1', 'Garden 1 · 2', 'T20 Rina'])
+})
+
 test('moving guests to an occupied table needs a confirmation', () => {
   const state = run(shopWithTables(), saveTicket('a', 'T1', 2), saveTicket('b', 'T2', 2))
   const move = (more: object = {}) => command('restaurant.table.move', { id: 'a', toTableId: 'T2', ...more })
