@@ -481,6 +481,13 @@ test('an ordered dish can be paid after its options were removed, but not ordere
   expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
+const change = (data: object, entity = 'items') => command('entity.upsert', { ...data }, { entity })
+
+test('renaming a set menu sends and cancels none of its dishes', () => {
+  const state = run(cafe(), open(line('breakfast')), send(), change({ id: 'breakfast', name: 'Brunch' }))
+  expect(dishes(run(state, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
+})
+
 test('an ordered dish keeps its price after its item got variants', () => {
   const variants = ['small', 'large'].map((id) => ({ id, name: id, price: 35_000 }))
   const sizes = command('entity.upsert', { id: 'cake', variants }, { entity: 'items' })
