@@ -196,10 +196,15 @@ export function menuStepCounts(item: Item | null | undefined, picks: readonly Me
  * For payments: on an open ticket, set menus may still be incomplete. Lines of an engagement were accepted as they are,
  * but not by third-party servers.
  */
-export function assertMenuRules(state: State, lines: readonly BasketLine[], path = 'data.lines'): void {
+export function assertMenuRules(
+  state: State,
+  lines: readonly BasketLine[],
+  path = 'data.lines',
+  shouldCheck: (line: BasketLine) => boolean = () => true,
+): void {
   for (const [index, line] of lines.entries()) {
     const menu = rowById(state.items, line.itemId)
-    if (!isMenu(menu) || (line.engagementLineId != null && !state.thirdParty)) continue
+    if (!isMenu(menu) || (line.engagementLineId != null && !state.thirdParty) || !shouldCheck(line)) continue
     const linePath = `${path}[${index}]`
     const picks = lineChoices(menu, line)
     // If a picked step was removed from the menu since, other steps may stay empty.
@@ -243,7 +248,9 @@ export function expandMenuLines(state: State, lines: readonly BasketLine[]): rea
   if (!lines.some(findMenu)) return lines
   return lines.flatMap((line) => {
     const menu = findMenu(line)
-    if (!menu) return line
+    // It was ordered before it became a set menu.
+    const isPlainDish = !line.choices && !defaultChoices(menu).length
+    if (!menu || isPlainDish) return line
     const quantity = finiteOr0(line.quantity)
     const note = `${menuMark(menu)}${line.note ? ` ${line.note}` : ''}`.slice(0, MAX_NOTE_LENGTH)
     return lineChoices(menu, line).map(

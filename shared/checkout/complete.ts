@@ -90,8 +90,9 @@ export function completeSale(
   const { ticketId } = data
   const isNew = (line: BasketLine) => line.engagementLineId == null && (!ticketId || !wasSent(state, ticketId, line))
   // Third-party servers check all lines.
-  assertModifierRules(state, data.lines, 'data.lines', state.thirdParty ? undefined : isNew)
-  assertMenuRules(state, data.lines)
+  const shouldCheck = state.thirdParty ? undefined : isNew
+  assertModifierRules(state, data.lines, 'data.lines', shouldCheck)
+  assertMenuRules(state, data.lines, 'data.lines', shouldCheck)
   const number = data.number == null ? null : assertReceiptNumber(state, data.number)
   const shift = batch && !data.shiftId ? null : resolveShift(state, data.shiftId, basket.storeId, command.deviceId)
 

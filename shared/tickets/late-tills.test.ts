@@ -488,6 +488,21 @@ test('renaming a set menu sends and cancels none of its dishes', () => {
   expect(dishes(run(state, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
+test('sent dishes can be paid after they became a set menu, or got options that a set menu asks for', () => {
+  const steps = CHOICES.map((step) => ({ ...step, choices: [{ itemId: step.id }] }))
+  const options = [{ id: 'hot', name: 'Hot', price: 0 }]
+  const state = run(
+    cafe({ items: [...cafe().items, item('soup', 10_000)] }),
+    open(line('breakfast'), line('soup')),
+    send(),
+    change({ id: 'soup', menu: { allocation: 'list', steps } }),
+    change({ id: 'heat', name: 'Heat', min: 1, options }, 'modifierGroups'),
+    change({ id: 'coffee', modifierGroupIds: ['heat'] }),
+  )
+  expect(run(state, pay(state, 50_000)).sales[0]?.total).toBe(50_000)
+  expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
+})
+
 test('an ordered dish keeps its price after its item got variants', () => {
   const variants = ['small', 'large'].map((id) => ({ id, name: id, price: 35_000 }))
   const sizes = command('entity.upsert', { id: 'cake', variants }, { entity: 'items' })
