@@ -28,7 +28,8 @@ export function frozenLine(
   { id, path }: { id: number; path: string },
 ): PricedLine {
   const { state, storeId } = context
-  const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
+  // The quantity is that of the order, when the item may have been sold by weight.
+  const quantity = assertQuantity(line.quantity, `${path}.quantity`)
   const ordered = frozenDraft(state, item, line, frozen, path)
   const { basePrice, unitPrice, variant, discountDetail, promotion = 0, promotions = [], priceList } = ordered
   const note = line.note == null ? ordered.note : assertString(line.note, `${path}.note`, { max: 300 })

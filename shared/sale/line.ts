@@ -162,7 +162,10 @@ export function priceLine(
   const line = resolveLine(context, item, sent, path)
   const ext = line.ext == null ? undefined : validateLineExt(line.ext, `${path}.ext`, {}, { state })
   const note = optionalText(line.note, `${path}.note`, { max: 300 })
-  const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
+  // The item may have been sold by weight when it was ordered.
+  const isWeighed = ({ itemId, quantity }: BasketLine) => itemId === item.id && !Number.isInteger(quantity)
+  const isByWeight = item.soldByWeight || (isForPastOrder(state) && context.orderedLines.some(isWeighed))
+  const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !isByWeight })
   const variant = lineVariant(item, line, path, isForPastOrder(state))
   const unit = lineUnit(item, line, path)
   const baseUnits = unit ? baseQuantity(item, quantity, unit.factor, `${path}.quantity`) : quantity

@@ -503,6 +503,13 @@ test('sent dishes can be paid after they became a set menu, or got options that 
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
 })
 
+test('a ticket with 0.85 kg of fish can be paid after fish is sold by the piece', () => {
+  const fish = item('fish', 100_000, { soldByWeight: true })
+  const state = run(cafe({ items: [fish] }), open(line('fish', 0.85)), change({ id: 'fish', soldByWeight: false }))
+  expect(run(state, pay(state, 85_000)).sales[0]?.total).toBe(85_000)
+  expect(refusal(() => run(state, add(line('fish', 0.5))))).toContain('must be a whole number')
+})
+
 test('an ordered dish keeps its price after its item got variants', () => {
   const variants = ['small', 'large'].map((id) => ({ id, name: id, price: 35_000 }))
   const sizes = command('entity.upsert', { id: 'cake', variants }, { entity: 'items' })
