@@ -209,7 +209,7 @@ interface OrderCancelling {
 export function cancelEngagement(state: State, command: Command<OrderCancelling>): Engagement {
   const data = allowKeys(command.data, CANCEL_KEYS, 'data')
   const engagement = requireOpenEngagement(state, data.id, 'data.id')
-  assertOrdersEnabled(state, engagement.kind)
+  assertOrdersEnabled(state, engagement.kind, engagement)
   const outcome = assertEnum(data.outcome, OUTCOMES, 'data.outcome')
   const override = data.override == null ? false : assertBoolean(data.override, 'data.override')
   return applyCancellation(state, command, data, engagement, { outcome, override })

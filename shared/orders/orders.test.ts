@@ -122,6 +122,13 @@ test.each<[string, object]>([
   expect(refusal(() => run(state, pickup(data)))).toContain(code)
 })
 
+test('open orders can be changed, marked and cancelled after the shop stopped taking orders', () => {
+  const state = run(bakery(), save(), command('settings.update', { orders: { enabled: false } }))
+  expect(order(run(state, save({ note: 'Blue' }), send('status', { status: 'ready' }))).status).toBe('ready')
+  expect(run(state, send('cancel', { outcome: 'refund', reason: 'Ill' })).engagements).toEqual([])
+  expect(refusal(() => run(state, save({ id: 'o2' })))).toContain('ORDERS_DISABLED')
+})
+
 describe('saving an order', () => {
   test.each<[string, object, Partial<OrderSettings>?]>([
     ['ORDERS_DISABLED', {}, { enabled: false }],

@@ -89,7 +89,7 @@ type SaveData = Partial<Record<(typeof SAVE_KEYS)[number], unknown>>
 /** The kind, customer and shop of an order, which never change. */
 function parseIdentity(state: State, data: SaveData, stored: Engagement | null) {
   const kind = data.kind == null && stored ? stored.kind : assertEnum(data.kind, ENGAGEMENT_KINDS, 'data.kind')
-  assertOrdersEnabled(state, kind)
+  assertOrdersEnabled(state, kind, stored)
   const { id: storeId } = pieceStore(state, data)
   if (data.customerId == null) fail('CUSTOMER_REQUIRED', 'data.customerId: an engagement names its customer')
   const { id: customerId, name: customerName } = pieceCustomer(state, data.customerId)

@@ -50,7 +50,9 @@ export function policyDeposit({ deposit }: Pick<Engagement['policy'], 'deposit'>
   return Math.min(total, Math.max(min, amount))
 }
 
-export function assertOrdersEnabled(state: State, kind: EngagementKind): void {
+/** Orders that were taken before stay open to all changes, but not at third-party servers. */
+export function assertOrdersEnabled(state: State, kind: EngagementKind, stored: Engagement | null): void {
+  if (stored && !state.thirdParty) return
   if (!ordersEnabled(state)) fail('ORDERS_DISABLED', 'Orders are not enabled in this shop (settings.orders.enabled)')
   if (kind === 'layaway' && !orderSettings(state).layaway) {
     fail('ORDERS_DISABLED', 'Layaway is not enabled in this shop (settings.orders.layaway)')

@@ -20,7 +20,7 @@ interface OrderMark {
 export function setEngagementStatus(state: State, command: Command<OrderMark>): Engagement {
   const data = allowKeys(command.data, ['id', 'status', 'reason', 'reasonId'], 'data')
   const stored = requireOpenEngagement(state, data.id, 'data.id')
-  assertOrdersEnabled(state, stored.kind)
+  assertOrdersEnabled(state, stored.kind, stored)
   const status = assertEnum(data.status, OPEN_STATUSES, 'data.status')
   if (status === 'no_show' && Date.parse(command.at) < Date.parse(stored.dueAt)) {
     fail('NO_SHOW_TOO_EARLY', `engagement "${stored.id}" is due at ${stored.dueAt}`)

@@ -3,6 +3,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { customerMatcher } from '../../shared/customers/search.ts'
 import { depositsHeldReport, type HeldRow } from '../../shared/orders/reports.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
+import { ordersEnabled } from '../../shared/orders/settings.ts'
 import { engagementHeld, isClosed, openEngagements } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { searchFor } from '../client/on-screen.ts'
@@ -198,7 +199,9 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     })
     const tools = [
       isOffice && deps.exportOrders && ghost(t('orders.export'), 'order-export', { icon: 'download' }),
-      client.canView('pos') && primary(t('orders.create'), 'order-begin', '', { icon: 'plus' }),
+      client.canView('pos') &&
+        ordersEnabled(client.state) &&
+        primary(t('orders.create'), 'order-begin', '', { icon: 'plus' }),
     ]
     // A search ignores the filter.
     const query = client.page.search.trim()

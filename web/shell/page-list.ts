@@ -63,7 +63,8 @@ const OWNER: readonly RoleBase[] = ['owner']
 const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.review']
 
 const sellsValue = ({ settings }: State) => Boolean(settings.prepaid?.enabled || settings.giftcards?.enabled)
-const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
+/** Open orders are handed over even if the shop takes no new ones. */
+const hasOrders = ({ settings, engagements }: State) => settings.orders?.enabled === true || !!engagements?.length
 /** Also true before the first account exists, so that it can be opened. */
 const chargesAccounts = (state: State) => hasFolios(state) || chargingMethods(state).length > 0
 
@@ -191,7 +192,7 @@ const ROWS = [
   },
   { key: 'service-pool', sidebar: 18.8, roles: OFFICE, needs: ['reports.view'], surface: 'dashboard', plugin: 'team' },
   { key: 'folios', sidebar: 4.7, roles: DESK, needs: ['account.settle'], surface: 'app', when: chargesAccounts },
-  { key: 'orders', sidebar: 4.8, roles: DESK, needs: ['sale.complete'], surface: 'both', when: takesOrders },
+  { key: 'orders', sidebar: 4.8, roles: DESK, needs: ['sale.complete'], surface: 'both', when: hasOrders },
   { key: 'settings', sidebar: 19, roles: OWNER, needs: null, surface: 'dashboard' },
   { key: 'device', sidebar: 19.5, roles: OFFICE, needs: null, surface: 'app' },
   { key: 'integrations', withoutScreen: true, sidebar: 19.2, roles: OWNER, needs: null, surface: 'dashboard' },
