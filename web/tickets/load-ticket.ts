@@ -54,9 +54,8 @@ export function createLoadTicket(
     if (page.basket.length) throw new Error(t('ticket.busy'))
     const ticket = requireOpenTicket(client.state, id)
     openTicket(page, ticket)
-    goToTill(page)
     deps.freezeCatalog()
-    client.render()
+    client.navigate('pos')
   }
 
   /**

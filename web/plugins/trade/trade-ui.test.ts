@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Engagement } from '../../../shared/orders/rows.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
+import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { Client } from '../../client/client.ts'
 import { chartPeriod, findPreset } from './period.ts'
 import { createTradeUI } from './trade-ui.ts'
@@ -45,6 +46,15 @@ test('the trade plugin shows the owner the timesheet once somebody clocked in', 
   const pages = [shop(), run(shop(), command('plugins.enable', { id: 'team' }), clockIn)].map((state) =>
     createTradeUI({ role: () => 'owner', state, page }).isPageAllowed('timeclock'),
   )
+  expect(pages).toEqual([false, true])
+})
+
+test('the trade plugin shows cashiers the tickets page while a ticket of the store is open', () => {
+  const page = { activeStore: 'main' } as Client['page']
+  const pages = ['ubud', 'main'].map((storeId) => {
+    const state = shop({ tickets: [{ id: 't', storeId, lines: [] }] as unknown as Ticket[] })
+    return createTradeUI({ role: () => 'cashier', state, page }).isPageAllowed('tickets')
+  })
   expect(pages).toEqual([false, true])
 })
 

@@ -2,6 +2,8 @@ import { isActive } from '../../../shared/core/validate.ts'
 import { isVatRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
 import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
 import { runsShop } from '../../../shared/schemas/role-rights.ts'
+import { storeIdOf } from '../../../shared/state/shops.ts'
+import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { isClosed, openEngagements } from '../../../shared/value/orders.ts'
 import type { Client, HiddenKind } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
@@ -109,8 +111,10 @@ export function createTradeUI(client: TradeClient) {
   const showsAllSurfaces = () => runsShop(client.role())
 
   function isPageAllowed(page: PageKey): boolean {
-    // Customers who ordered before the plugin was on still collect their goods, and may have paid a deposit.
+    // Customers who ordered before the plugin was on still collect their goods or pay, and may have paid a deposit.
     if (page === 'orders' && !openEngagements(client.state).every(isClosed)) return true
+    const isOfStore = (ticket: Ticket) => storeIdOf(ticket) === client.page.activeStore
+    if (page === 'tickets' && client.state.tickets.some(isOfStore)) return true
     if (!showsAllSurfaces()) return STAFF_PAGES.includes(page)
     // Shops that are registered for VAT file returns, whatever they sell.
     if (page === 'fiscal' && isVatRegistered(client.state, client.page.activeStore)) return true
