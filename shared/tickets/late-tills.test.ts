@@ -483,11 +483,6 @@ test('an ordered dish can be paid after its options were removed, but not ordere
 
 const change = (data: object, entity = 'items') => command('entity.upsert', { ...data }, { entity })
 
-test('renaming a set menu sends and cancels none of its dishes', () => {
-  const state = run(cafe(), open(line('breakfast')), send(), change({ id: 'breakfast', name: 'Brunch' }))
-  expect(dishes(run(state, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
-})
-
 test('sent dishes can be paid after they became a set menu, or got options that a set menu asks for', () => {
   const steps = CHOICES.map((step) => ({ ...step, choices: [{ itemId: step.id }] }))
   const options = [{ id: 'hot', name: 'Hot', price: 0 }]

@@ -1,4 +1,4 @@
-import { expandMenuLines, findMenuByNote, menuMark } from '../catalogue/menus.ts'
+import { expandMenuLines, findMenuByNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
 import { isForPastOrder } from '../catalogue/past-orders.ts'
 import { fail, nullIfRefused } from '../core/errors.ts'
@@ -39,12 +39,6 @@ function lineKey(
   note: string,
 ): string {
   return JSON.stringify([itemId, variantId, modifierIds, note, ...(unitId ? [unitId] : [])])
-}
-
-/** The note as keys contain it: a set menu stays the same if it is renamed. Third-party servers use its name. */
-function noteInKey(state: State, note: string): string {
-  const menu = note.startsWith('[') && !state.thirdParty ? findMenuByNote(state, note) : undefined
-  return menu ? `[${menu.id}]${note.slice(menuMark(menu).length)}` : note
 }
 
 /** "Large", or "Large · Bucket" if sold by the bucket. */
@@ -122,7 +116,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { isPastOrder: true })
   const note = optionalText(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
   return {
-    key: lineKey(line, variant?.id ?? null, modifierIds, noteInKey(state, note)),
+    key: lineKey(line, variant?.id ?? null, modifierIds, note),
     itemId,
     name: item.name,
     variantId: variant?.id ?? null,
@@ -180,8 +174,7 @@ type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId' | 'quan
 export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish[] {
   const dishes = expandMenuLines(state, lines).map((line) => {
     const { itemId, variantId = null, unitId, quantity, note = '' } = line
-    const modifierIds = [...(line.modifierIds ?? [])].sort(compareStrings)
-    const key = lineKey(line, variantId, modifierIds, noteInKey(state, note))
+    const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(compareStrings), note)
     return { key, itemId, variantId, ...(unitId && { unitId }), quantity, note }
   })
   return joinEqualLines(dishes)
