@@ -18,15 +18,16 @@ test('a sale refused for its shift is resent in a colleague’s shift, except to
 })
 
 test.each([
-  ['the sale was made after it was opened', 300_000, -1, true],
-  ['both have the same opening cash', 100_000, 1, true],
-  ['its opening cash may include the sale', 300_000, 1, false],
-])('a sale moves by itself to a shift opened on a second phone, unless it was counted there: %s', (...example) => {
-  const [_name, startingCash, minutes, moves] = example
-  const opened = command('shift.open', { id: 'early', staffId: 'ana', startingCash: 100_000 }, { actor: 'ana' })
-  const sold = command('sale.complete', { shiftId: 'early' }, { actor: 'ana' }) as ClientCommand
+  ['the sale was made after it was opened', 300_000, -1, 'owner', true],
+  ['both have the same opening cash', 100_000, 1, 'owner', true],
+  ['its opening cash may include the sale', 300_000, 1, 'owner', false],
+  ['it is a colleague’s', 100_000, -1, 'ana', false],
+])('a sale moves by itself to a shift that its keeper opened on a second phone: %s', (...example) => {
+  const [_name, startingCash, minutes, keeper, moves] = example
+  const opened = command('shift.open', { id: 'early', staffId: 'owner', startingCash: 100_000 })
+  const sold = command('sale.complete', { shiftId: 'early' }) as ClientCommand
   const openedAt = new Date(Date.parse(sold.at) + minutes * 60_000).toISOString()
-  const state = shop({ shifts: [openShift('late', { staffId: 'ana', startingCash, openedAt })] })
+  const state = shop({ shifts: [openShift('late', { staffId: keeper, startingCash, openedAt })] })
   const row = { id: sold.id, code: 'UNKNOWN_SHIFT', command: sold } as RejectedRow
   const rejected = [{ id: opened.id, code: 'SHIFT_ALREADY_OPEN', command: opened }, row]
   expect(canChangeShift({ state, outbox: [], rejected } as unknown as Envelope, row)).toBe(moves)

@@ -1,3 +1,4 @@
+import { shiftKeeper } from '../../../shared/access/predicates.ts'
 import type { Shift } from '../../../shared/cash/rows.ts'
 import { findById, isPlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -16,7 +17,7 @@ import { isAwaitingPin } from './sign-again.ts'
 const NO_SHIFT_CODES: readonly string[] = ['SHIFT_REQUIRED', 'SHIFT_AMBIGUOUS']
 
 /** The part of a command that names the shift: for an order, its deposit. */
-const moneyData = ({ data }: ClientCommand): CommandData => (isPlainObject(data.deposit) ? data.deposit : data)
+export const moneyData = ({ data }: ClientCommand): CommandData => (isPlainObject(data.deposit) ? data.deposit : data)
 
 const findSale = ({ state }: Envelope, { data }: ClientCommand) => findById(state.sales, data.saleId)
 
@@ -65,15 +66,18 @@ export function withOpenShift(envelope: Envelope, command: ClientCommand, { code
 }
 
 /**
- * True if a shift that was opened on a second device lacks this money: its opening cash was counted before, or is the
- * same as that of the refused shift.
+ * True if a shift that its keeper opened on a second device lacks this money: its opening cash was counted before, or is
+ * the same as that of the refused shift.
  */
 function isNewToShift({ state, rejected = [] }: Envelope, command: ClientCommand, shiftId: unknown): boolean {
   const { shiftId: refusedId } = moneyData(command)
   const refused = rejected.find((row) => row.code === 'SHIFT_ALREADY_OPEN' && row.command.data.id === refusedId)
   const shift = findById(state.shifts, shiftId)
   if (!refused || !shift) return false
-  return shift.openedAt <= command.at || shift.startingCash === refused.command.data.startingCash
+  const { data, actor } = refused.command
+  // Managers may sell into a colleague's drawer, which never had this money.
+  if (shiftKeeper(shift) !== (data.staffId || actor)) return false
+  return shift.openedAt <= command.at || shift.startingCash === data.startingCash
 }
 
 /**

@@ -29,6 +29,14 @@ test.each([
   },
 )
 
+test('a refused shift is kept as long as the deposit of an order names it', () => {
+  const opened = { id: 'r1', code: 'SHIFT_ALREADY_OPEN', command: command('shift.open', { id: 'early' }) }
+  const order = command('engagement.save', { deposit: { shiftId: 'early' } })
+  const pastIds = (outbox: unknown[]) =>
+    pastRefusalIds({ state: shop(), outbox, rejected: [opened] } as unknown as Envelope)
+  expect([pastIds([order]), pastIds([])]).toEqual([[], ['r1']])
+})
+
 const REPORTED = { staffDocuments: [{ id: 'd1', status: 'applied' }], timeEntries: [{ staffId: 'ana', clockIn: NOON }] }
 const later = (minutes: number) => ({ actor: 'ana', at: new Date(Date.parse(NOON) + minutes * 60_000).toISOString() })
 

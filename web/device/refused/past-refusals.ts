@@ -26,6 +26,7 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { providerPayments } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, MoneyResolution, RejectedRow } from '../envelope.ts'
+import { moneyData } from './next-shift.ts'
 import { isRefundOf, moneyTaken, resolveMoney } from './refused-money.ts'
 
 /**
@@ -166,7 +167,7 @@ const isSalePast: PastCheck = ({ resolution }) => resolution?.told === true
 
 /** Another shift was already open, and no waiting command names this one. */
 const isOpeningPast: PastCheck = ({ command: { data }, code }, { waiting }) =>
-  code === 'SHIFT_ALREADY_OPEN' && !waiting.some((row) => row.data.shiftId === data.id)
+  code === 'SHIFT_ALREADY_OPEN' && !waiting.some((row) => moneyData(row).shiftId === data.id)
 
 /** The shift was already closed with the same count. */
 const isClosingPast: PastCheck = ({ command: { data }, code }, { envelope: { state } }) =>
