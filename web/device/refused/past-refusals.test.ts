@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { PlainObject } from '../../../shared/core/validate.ts'
 import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
@@ -37,21 +38,36 @@ test('a refused shift is kept as long as the deposit of an order names it', () =
   expect([pastIds([order]), pastIds([])]).toEqual([[], ['r1']])
 })
 
-const REPORTED = { staffDocuments: [{ id: 'd1', status: 'applied' }], timeEntries: [{ staffId: 'ana', clockIn: NOON }] }
+const REPORTED = {
+  staffDocuments: [
+    {
+      id: 'd1',
+      status: 'applied',
+      review: { decision: 'apply', note: '', by: 'ana', uncounted: { decision: 'keep' } },
+    },
+    { id: 'd2', status: 'rejected', review: { decision: 'reject', note: 'Torn', by: 'ana' } },
+  ],
+  timeEntries: [{ staffId: 'ana', clockIn: NOON, breaks: [{ start: NOON, end: null }] }],
+}
+const review = (data: PlainObject, actor = 'ana') => command('staff.document.review', data, { actor })
 const later = (minutes: number) => ({ actor: 'ana', at: new Date(Date.parse(NOON) + minutes * 60_000).toISOString() })
 
 test.each([
+  ['the same decision', 'STAFF_DOCUMENT_FINAL', review({ id: 'd1', decision: 'apply', uncounted: 'keep' }), true],
+  ['another stock', 'STAFF_DOCUMENT_FINAL', review({ id: 'd1', decision: 'apply', uncounted: 'zero' }), false],
+  ['the other one', 'STAFF_DOCUMENT_FINAL', review({ id: 'd1', decision: 'reject', note: 'Torn' }), false],
+  ['a reason that was typed again', 'STAFF_DOCUMENT_FINAL', review({ id: 'd2', decision: 'reject', note: 'x' }), true],
   [
-    'the same decision',
+    'a colleague’s reason',
     'STAFF_DOCUMENT_FINAL',
-    command('staff.document.review', { id: 'd1', decision: 'apply' }),
-    true,
+    review({ id: 'd2', decision: 'reject', note: 'Late' }, 'owner'),
+    false,
   ],
-  ['the other one', 'STAFF_DOCUMENT_FINAL', command('staff.document.review', { id: 'd1', decision: 'reject' }), false],
   ['a task that is done', 'TASK_COMPLETED', command('task.complete', { id: 't1' }), true],
   ['a report about it', 'TASK_UNAVAILABLE', command('staff.task.complete', { id: 't1' }), true],
   ['a note about it', 'TASK_COMPLETED', command('task.complete', { id: 't1', note: 'No soap left' }), false],
   ['a clock-in a minute later', 'CLOCK_ALREADY_IN', command('staff.clock.in', {}, later(1)), true],
+  ['a break', 'BREAK_ALREADY_STARTED', command('staff.clock.breakStart', {}, later(1)), true],
   ['a clock-in an hour earlier', 'CLOCK_ALREADY_IN', command('staff.clock.in', {}, later(-60)), false],
 ])(
   'what was stored on another phone meanwhile is settled only if nothing is lost: %s',

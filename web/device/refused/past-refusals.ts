@@ -2,7 +2,9 @@ import { nextOrderId, ticketsWithDishesOf } from '../../../shared/catalogue/past
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { openSentLines } from '../../../shared/plugins/production/late-send.ts'
+import type { TimeEntry } from '../../../shared/plugins/team/rows.ts'
 import type { BasketLine, PaymentInput } from '../../../shared/sale/rows.ts'
+import type { StaffReview } from '../../../shared/staff/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { withoutSettledDishes } from '../../../shared/tickets/orders-under-way.ts'
@@ -173,10 +175,12 @@ const isOpeningPast: PastCheck = ({ command: { data }, code }, { waiting }) =>
 const isClosingPast: PastCheck = ({ command: { data }, code }, { envelope: { state } }) =>
   code === 'SHIFT_CLOSED' && findById(state.shifts, data.id)?.actualCash === data.actualCash
 
-/** A manager decided the same, perhaps on a second phone while this one was offline. */
-const isReviewPast: PastCheck = ({ command: { data }, code }, { envelope: { state } }) =>
-  code === 'STAFF_DOCUMENT_FINAL' &&
-  findById(state.staffDocuments, data.id)?.status === (data.decision === 'apply' ? 'applied' : 'rejected')
+/** A manager decided the same, perhaps on a second phone. People only write their own reason anew. */
+const isReviewPast: PastCheck = ({ command: { data, actor }, code }, { envelope: { state } }) => {
+  const review: Partial<StaffReview> = findById(state.staffDocuments, data.id)?.review ?? {}
+  const isSame = review.decision === data.decision && review.uncounted?.decision === data.uncounted
+  return code === 'STAFF_DOCUMENT_FINAL' && isSame && (!data.note || (review.by === actor && review.note !== ''))
+}
 
 const TASK_DONE_CODES: readonly string[] = ['TASK_COMPLETED', 'TASK_UNAVAILABLE']
 /** The task is done, and this command has no note or photo to keep. */
@@ -186,12 +190,19 @@ const isTaskPast: PastCheck = ({ command: { data }, code }) =>
 /** People who doubt a punch without a network repeat it on another device. */
 const SAME_PUNCH_MS = 5 * 60_000
 
+const punchTimes = (type: string, { clockIn, clockOut, breaks }: TimeEntry): ReadonlyArray<string | null> => {
+  if (type === 'staff.clock.in') return [clockIn]
+  if (type === 'staff.clock.out') return [clockOut]
+  return breaks.map(({ start, end }) => (type === 'staff.clock.breakStart' ? start : end))
+}
+
 /** The same person punched elsewhere at about the same time. */
-const isPunchPast: PastCheck = ({ command: { type, actor, at } }, { envelope: { state } }) =>
-  (state.timeEntries ?? []).some(({ staffId, clockIn, clockOut }) => {
-    const punch = type === 'staff.clock.in' ? clockIn : clockOut
-    return staffId === actor && punch !== null && Math.abs(Date.parse(punch) - Date.parse(at)) < SAME_PUNCH_MS
-  })
+const isPunchPast: PastCheck = ({ command: { type, actor, at, data } }, { envelope: { state } }) => {
+  // Who forgot to clock out types the time later.
+  const time = Date.parse(String(data.clockOut ?? at))
+  const isSame = (punch: string | null) => punch !== null && Math.abs(Date.parse(punch) - time) < SAME_PUNCH_MS
+  return (state.timeEntries ?? []).some((entry) => entry.staffId === actor && punchTimes(type, entry).some(isSame))
+}
 
 /** By command type. If money was involved, only `money` is checked. */
 const PAST_CHECKS: Readonly<Record<string, PastCheck>> = {
@@ -216,6 +227,8 @@ const PAST_CHECKS: Readonly<Record<string, PastCheck>> = {
   'staff.task.complete': isTaskPast,
   'staff.clock.in': isPunchPast,
   'staff.clock.out': isPunchPast,
+  'staff.clock.breakStart': isPunchPast,
+  'staff.clock.breakEnd': isPunchPast,
 }
 
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
