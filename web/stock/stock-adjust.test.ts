@@ -19,7 +19,7 @@ test.each([
 })
 
 test.each([
-  ['main', ['beer', 'rice', 'shirt']],
+  ['main', ['beer · Hidden', 'rice · Hidden', 'shirt · Hidden']],
   ['ubud', []],
 ])('a stock adjustment in the store %s offers the hidden items that have stock there: %j', (activeStore, offered) => {
   const items = stockRoom().items.map((item) => ({ ...item, active: false }))
@@ -29,5 +29,5 @@ test.each([
   }
   createStockAdjust({ state: stockRoom({ items }), page: { activeStore }, showModal } as never).stockAdjust()
   const [choices = ''] = /<select name="itemId".*?<\/select>/s.exec(sheet) ?? []
-  expect([...choices.matchAll(/value="(\w+)"/g)].map(([, id]) => id)).toEqual(offered)
+  expect([...choices.matchAll(/value="\w[^>]*>([^<]*)/g)].map(([, name]) => name)).toEqual(offered)
 })

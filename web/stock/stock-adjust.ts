@@ -23,6 +23,12 @@ export function createStockAdjust(client: AdjustClient) {
 
   const stockItems = () => client.state.items.filter((item) => !item.deleted && keepsStock(item) && isOffered(item))
 
+  /** An item may have the name of one that was hidden, such as a sample. */
+  const itemChoice = ({ id, name, active }: Item): Choice => ({
+    id,
+    name: active === false ? `${name} · ${t('catalog.hidden')}` : name,
+  })
+
   const isWeighed = (itemId: string) => findById(client.state.items, itemId)?.soldByWeight === true
 
   const variantChoices = (itemId: string | undefined): Choice[] => [
@@ -47,7 +53,7 @@ export function createStockAdjust(client: AdjustClient) {
 
   /** Opens the sheet. Without `itemId`, no item is preselected, so that nobody changes the wrong one. */
   function stockAdjust(itemId = ''): void {
-    const options = [...(itemId ? [] : [{ id: '', name: t('stockcard.choose') }]), ...stockItems()]
+    const options = [...(itemId ? [] : [{ id: '', name: t('stockcard.choose') }]), ...stockItems().map(itemChoice)]
     const body = html`<div class="form-grid">
       ${field('itemId', t('common.item'), itemId, 'select', { options, required: true })}
       ${field('variantId', t('common.variant'), '', 'select', { options: variantChoices(itemId) })}
