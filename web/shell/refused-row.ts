@@ -84,7 +84,7 @@ export function createRefusedRow(client: RowClient) {
   function dishTexts({ type, data }: ClientCommand): string[] {
     const { state } = client
     if (type === 'entity.upsert') return typedValues(data)
-    if (!type.startsWith('ticket.')) return [dishesText(state, linesOf(data))]
+    if (!type.startsWith('ticket.')) return [dishesText(state, linesOf(data)), String(data.note ?? '')]
     const { added, removed } = lineChanges({ type, data } as ClientCommand)
     const [addedDishes, removedDishes] = [dishesText(state, added), dishesText(state, removed)]
     return [
