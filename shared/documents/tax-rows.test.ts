@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { TaxDetail } from '../sale/rows.ts'
 import { shop } from '../testing/shop.ts'
 import { receiptTaxRows, type TaxedReceipt, taxRowLabel } from './tax-rows.ts'
+import { totalLabel } from './text.ts'
 import type { PaperWords } from './words.ts'
 
 const pb1 = (amount: number, included = false): TaxDetail => ({
@@ -57,4 +58,10 @@ test.each<[string, TaxedReceipt, string[]]>([
   ],
 ])('%s', (_rule, sale, expected) => {
   expect(labels(sale)).toEqual(expected)
+})
+
+test('bills and e-mails also print a rate once that stands in the name', () => {
+  const row = { key: 'tax', amount: 500, name: 'PPN 11%', rate: 11 }
+  const labels = [row, { ...row, included: true as const }].map((tax) => totalLabel(tax, { t, number: String }))
+  expect(labels).toEqual(['PPN (11%)', 'Includes PPN 11%'])
 })

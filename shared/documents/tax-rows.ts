@@ -75,7 +75,7 @@ interface TaxLabelWords {
 }
 
 /** People also write the rate into the name: "PPN 11%" isn't printed as "PPN 11% 11%". */
-const nameWithoutRate = (name: string, rate: number): string =>
+export const nameWithoutRate = (name: string, rate: number): string =>
   name.replace(/\s+([\d.,]+)\s*%$/, (ending, typed) => (Number(typed.replace(',', '.')) === rate ? '' : ending))
 
 export function taxRowLabel(row: PrintedTaxRow, { t, percent = String }: TaxLabelWords): string {

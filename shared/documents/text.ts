@@ -7,6 +7,7 @@ import { depositLines } from './order-block.ts'
 import type { TotalRow } from './sale-body.ts'
 import { pluginSectionText } from './sections.ts'
 import { sellsValueOnly } from './source.ts'
+import { nameWithoutRate } from './tax-rows.ts'
 import { valueBlockLines } from './value-block.ts'
 import { type Paper, type PaperWords, staffDisplayName } from './words.ts'
 
@@ -34,7 +35,8 @@ export const documentFormat = ({ state, words }: Paper): DocumentFormat => ({
 type Rows = Array<string | false | null | undefined>
 
 export function totalLabel(row: TotalRow, { t, number }: Pick<DocumentFormat, 't' | 'number'>): string {
-  const { key, rate } = row
+  const { key } = row
+  const rate = row.rate ?? 0
   if (key === 'subtotal') return t('common.subtotal')
   if (key === 'discounts') return t('receipt.discounts')
   if (key === 'compTicket') return t('receipt.compTicket')
@@ -43,8 +45,8 @@ export function totalLabel(row: TotalRow, { t, number }: Pick<DocumentFormat, 't
   if (key === 'held') return t('documents.billHeld')
   if (key === 'due') return t('documents.billLeft')
   const defaultName = key === 'fee' ? t('orderType.fee') : key === 'service' ? t('charges.service') : ''
-  const name = row.label || row.name || defaultName
-  if (row.included) return t('charges.includedRate', { name, rate: number(rate ?? 0) })
+  const name = nameWithoutRate(row.label || row.name || defaultName, rate)
+  if (row.included) return t('charges.includedRate', { name, rate: number(rate) })
   return `${name || key}${rate ? ` (${number(rate)}%)` : ''}`
 }
 

@@ -25,7 +25,7 @@ const tax = (id: string, rate: number, overrides: Partial<Tax> = {}): Tax => ({
 })
 
 test('a receipt message lists each tax, and marks those that the prices include', () => {
-  const taxes = [tax('PPN', 11, { included: true }), tax('Luxury', 2.5, { receiptLabel: 'PPnBM' })]
+  const taxes = [tax('PPN', 11, { included: true }), tax('Luxury', 2.5, { receiptLabel: 'PPnBM 2,5%' })]
   const items = [item('ring', 111_000, { taxIds: ['PPN', 'Luxury'] })]
   const payments = [{ methodId: 'cash', amount: 113_775 }]
   const sold = run(

@@ -12,7 +12,7 @@ import {
   receiptTime,
   sellsValueOnly,
 } from '../../shared/documents/source.ts'
-import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import { type ChargeKind, nameWithoutRate, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { PAPER_TIME } from '../../shared/documents/words.ts'
 import { lineSubtotal, pricesIncluded } from '../../shared/receipts/charges.ts'
 import { refundedMoney } from '../../shared/receipts/receipt-lists.ts'
@@ -71,7 +71,7 @@ function taxRows({ state, words: { t, money, number } }: Paper, sale: ReceiptRec
   const taxes = (sale.taxSummary ?? []).filter(({ amount }) => amount)
   if (!taxes.length) return [sale.tax ? `${t('common.taxes')}: ${money(sale.tax)}` : '']
   return taxes.map((tax) => {
-    const name = findById(state.taxes, tax.taxId)?.receiptLabel || tax.name
+    const name = nameWithoutRate(findById(state.taxes, tax.taxId)?.receiptLabel || tax.name, tax.rate)
     const rate = number(tax.rate)
     const label =
       pricesIncluded(sale) && tax.included
