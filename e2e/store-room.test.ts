@@ -164,8 +164,9 @@ test('a delivery report hides the ordered quantity, needs photos, and updates th
   await synced(page)
 
   const office = await toApprove()
+  await tap(office, 'Review')
   await tap(office, 'Approve and apply')
-  await confirm(office, 'Approve and apply')
+  await office.getByRole('dialog', { name: 'Approve this report?' }).getByRole('button', { name: 'Approve' }).click()
   await waitForNotice(office, 'Decision saved')
   await expect.poll(() => stock('goods-1')).toBe((before ?? 0) + 22)
   const { documents, staffExpectedDeliveries } = await shop.state()
