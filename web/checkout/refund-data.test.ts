@@ -89,16 +89,16 @@ test('correcting a card sale to cash rounds the payment', () => {
   expect(repaid.paymentCorrections?.[0]).toMatchObject({ tendered: 22_000, rounding: 350, change: 0 })
 })
 
-test('correcting one of several payments keeps the others', () => {
+test('correcting one of several payments keeps the others, and who paid for what', () => {
   const { state, sale } = sold([
-    { methodId: 'cash', amount: 25_000 },
-    { methodId: 'card', amount: 40_000 },
+    { methodId: 'cash', amount: 25_000, part: { label: 'Rina' } },
+    { methodId: 'card', amount: 40_000, part: { label: 'Budi' } },
   ])
   const payments = repayments(state, sale, { id: 'qris', type: 'qris' }, 1)
   const repaid = run(state, command('sale.repay', { saleId: 's1', payments, reason: 'Wrong button' }))
-  expect(repaid.paymentCorrections?.[0]?.to.map((row) => [row.methodId, row.amount])).toEqual([
-    ['cash', 25_000],
-    ['qris', 40_000],
+  expect(repaid.paymentCorrections?.[0]?.to.map((row) => [row.methodId, row.amount, row.part?.label])).toEqual([
+    ['cash', 25_000, 'Rina'],
+    ['qris', 40_000, 'Budi'],
   ])
 })
 

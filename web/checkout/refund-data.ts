@@ -90,7 +90,10 @@ export function allRefundEntries(sale: EffectiveSale): RefundEntry[] {
   return [...goods, ...(sale.valueLines ?? []).map(({ id }) => ({ lineId: id, quantity: 1 }))]
 }
 
-/** The payments of a sale, one of them by another method. The last one in cash is rounded. */
+/**
+ * The payments of a sale, one of them by another method. The last one in cash is rounded. Each keeps its guest and the
+ * dishes that it paid, which a later refund goes by.
+ */
 export function repayments(
   state: State,
   sale: EffectiveSale,
@@ -98,12 +101,13 @@ export function repayments(
   index = 0,
 ): PaymentInput[] {
   const rounding = storeCashRounding(state, sale.storeId)
-  const rows = sale.payments.map((row, at) => (at === index ? { methodId: id, type, amount: row.amount } : row))
+  const rows = sale.payments.map((row, at) => (at === index ? { ...row, methodId: id, type, reference: '' } : row))
   const lastCash = rows.findLastIndex((row) => row.type === 'cash')
-  return rows.map(({ methodId, type, amount, ...row }, at) => ({
+  return rows.map(({ methodId, type, amount, reference, part }, at) => ({
     methodId,
     amount: at === lastCash ? rowDueAmount({ total: sale.total, rows, index: at, rounding }) : amount,
-    ...('reference' in row && { reference: row.reference }),
+    ...(reference && { reference }),
+    ...(part && { part }),
     ...(type === 'qris' && { verified: true }),
   }))
 }
