@@ -252,6 +252,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       const data = ticketData(name)
       // Shows a conflict with another till now, and not after the guests have left.
       if (page.currentTicket) await syncBriefly(client)
+      // The ticket may have got the new name of its table meanwhile.
+      if (name === suggestedName) data.name = findById(client.state.tickets, data.id)?.name || name
       try {
         await sendTicket(data)
       } catch (error) {

@@ -160,6 +160,19 @@ test('dishes added to a ticket that was moved meanwhile go to its new table', as
   expect(stored('t4')).toMatchObject({ name: 'Table 9', ext: { restaurant: { tableId: 'b', covers: 2 } } })
 })
 
+test('saving a ticket while its table is renamed keeps the new name', async () => {
+  const seated = { ...table, ext: { restaurant: { tableId: 'm4', covers: 2 } } }
+  const { ui, tap, elsewhere, confirm, stored } = till([seated], true)
+  elsewhere('restaurant.zone.save', { id: 'room', name: 'Room' })
+  elsewhere('restaurant.table.save', { id: 'm4', name: 'Table 4', zoneId: 'room' })
+  ui.loadTicket('t4')
+  tap('tea')
+  ui.saveTicket()
+  elsewhere('restaurant.table.save', { id: 'm4', name: 'Garden 1' })
+  await confirm({ name: 'Table 4' })
+  expect(stored('t4')?.name).toBe('Garden 1')
+})
+
 test('a ticket changed at another till isn’t overwritten, and this till’s order can become a new one', async () => {
   const { ui, tap, confirm, elsewhere, quantities, opened, client, page } = till()
   ui.loadTicket('t4')
