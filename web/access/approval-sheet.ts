@@ -20,11 +20,12 @@ import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 /** A manager approves with their PIN, in a sheet above the operator's work, which then continues. */
 
 /**
- * An action that exceeds the operator's limits. Two kinds are never part of a command: `availability` lets the till
- * sell a paused item, and `colleague` lets a manager book the work of somebody who has left.
+ * An action that exceeds the operator's limits. Three kinds are never part of a command: `availability` lets the till
+ * sell a paused item, `colleague` lets a manager book the work of somebody who has left, and `stock` lets them record
+ * goods that the stock doesn't know.
  */
 export interface ApprovalNeed extends PlainObject {
-  action: ApprovalAction | 'availability' | 'colleague'
+  action: ApprovalAction | 'availability' | 'colleague' | 'stock'
 }
 
 type ApprovalClient = Pick<Client, 'envelope' | 'state' | 'page' | 'actor' | 'roleId' | 'money' | 'toast' | 'errorText'>
@@ -52,7 +53,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
 
   function describeNeed(need: ApprovalNeed): string {
     const { action, percent, limit, name } = need
-    if (action === 'colleague') return t('approval.action.colleague', { name: String(name) })
+    if (action === 'colleague' || action === 'stock') return t(`approval.action.${action}`, { name: String(name) })
     if (action === 'availability') return t('approval.action.availability')
     const formatted = { percent: formatNumber(percent as number), limit: formatNumber(limit as number) }
     return approvalActionText(t, (sum) => client.money(Math.abs(sum)), { ...need, action, ...formatted })

@@ -104,7 +104,7 @@ test('a button is hidden from members without the permission that its command ne
 })
 
 /** Kinds of approval: the code also calls them `action`, but they have no button. */
-const NO_BUTTONS = ['availability', 'colleague', 'permission']
+const NO_BUTTONS = ['availability', 'colleague', 'permission', 'stock']
 
 test('every button of every sheet has a handler', async () => {
   const { client, screens } = await openDemo()

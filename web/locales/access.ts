@@ -394,6 +394,11 @@ export const access = {
     id: 'Mencatat yang dilakukan {name} di kasir ini',
     fr: 'Comptabilisation de ce que {name} a fait sur cette caisse',
   },
+  'approval.action.stock': {
+    en: 'Recording in stock: {name}',
+    id: 'Mencatat ke stok: {name}',
+    fr: 'Enregistrement en stock : {name}',
+  },
   'approval.action.customer': {
     en: 'Change the customer of a sale',
     id: 'Mengganti pelanggan sebuah penjualan',

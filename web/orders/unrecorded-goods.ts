@@ -41,8 +41,13 @@ export function createMissingGoodsCheck(client: GoodsClient, { catalog, askAppro
       return
     }
 
+    const nameOf = ({ item, variantId }: StockNeed) =>
+      [item.name, item.variants?.find(({ id }) => id === variantId)?.name].filter(Boolean).join(' ')
+
+    /** The stock is recorded in the manager's name, so they read what and how much. */
     async function askManager() {
-      const { staffId, grant } = await askApproval([{ action: 'availability' }])
+      const recorded = goods.map((row) => `${formatNumber(row.needed - row.stock)} × ${nameOf(row)}`)
+      const { staffId, grant } = await askApproval(recorded.map((name) => ({ action: 'stock', name })))
       return { staffId, ...(grant && { grant }) }
     }
 
@@ -57,12 +62,10 @@ export function createMissingGoodsCheck(client: GoodsClient, { catalog, askAppro
       handOver()
     }
 
-    const rows = goods.map(({ item, variantId, stock, needed }) =>
-      listRow({
-        title: [item.name, item.variants?.find(({ id }) => id === variantId)?.name].filter(Boolean).join(' '),
-        subtitle: t('orders.unrecorded.row', { stock: formatNumber(stock), needed: formatNumber(needed) }),
-      }),
-    )
+    const rows = goods.map((row) => {
+      const amounts = { stock: formatNumber(row.stock), needed: formatNumber(row.needed) }
+      return listRow({ title: nameOf(row), subtitle: t('orders.unrecorded.row', amounts) })
+    })
     const body = html`<p>${t('orders.unrecorded.ask')}</p>${listGroup(rows)}`
     const options = { kind: 'dialog', submit: t('orders.unrecorded.record'), name: 'order-goods' } as const
     client.showModal(t('orders.unrecorded.title'), body, recordStock, options)
