@@ -6,21 +6,24 @@ import { reasonField } from '../shell/reason.ts'
 
 const MAX_REASON_LENGTH = 120
 
-type NoSaleClient = Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'showError'>
+type NoSaleClient = Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal'>
 
 /** Records that the drawer is opened without a sale, with a reason if the shop asks for one, and then opens it. */
 export function createNoSale(client: NoSaleClient) {
   return async function noSaleOpening(openDrawer: () => unknown): Promise<void> {
     const storeId = client.page.activeStore
-    const record = async (reason?: string) => {
-      await client.command('drawer.open', { origin: 'no_sale', storeId, ...(reason && { reason }) })
+    const record = (reason?: string) =>
+      client.command('drawer.open', { origin: 'no_sale', storeId, ...(reason && { reason }) })
+    if (!findById(client.state.stores, storeId)?.noSaleReasonRequired) {
+      await record()
       await openDrawer()
+      return
     }
-    if (!findById(client.state.stores, storeId)?.noSaleReasonRequired) return record()
-    const submit = (form: HTMLFormElement) => {
-      const reason = requiredText(form, 'reason', 'error.REASON_REQUIRED')
+    const submit = async (form: HTMLFormElement) => {
+      // The reason stays if a manager has to approve and doesn't.
+      await record(requiredText(form, 'reason', 'error.REASON_REQUIRED'))
       client.closeModal()
-      record(reason).catch(client.showError)
+      await openDrawer()
     }
     client.showModal(t('drawer.noSaleTitle'), reasonField(t('drawer.reason'), { longest: MAX_REASON_LENGTH }), submit, {
       kind: 'sheet',
