@@ -86,3 +86,12 @@ test('an approval request names the action, its amount and its ceiling', () => {
   const unknown = describe({ action: 'cash.difference', limit: 10_000 })
   expect(unknown).toBe('Cash difference that the till did not know yet')
 })
+
+test('an approval request for a permission names what is done with it', () => {
+  const page = new GlobalWindow().document as unknown as Document
+  const { approval } = createTestApproval('made', 'cashier', ['wayan', 'sari'], page)
+  approval
+    .ask([{ action: 'permission', permissions: ['table.move'] }], 'made', '', 'restaurant.table.move')
+    .catch(String)
+  expect(page.querySelector('[role="dialog"]')?.textContent).toContain('Table move')
+})

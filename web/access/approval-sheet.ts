@@ -9,6 +9,7 @@ import type { Client } from '../client/client.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 import { type Failure, failure } from '../device/failure.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { commandLabel } from '../shell/refused-row.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
@@ -90,10 +91,23 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     }
   }
 
-  const askManager = (needs: readonly ApprovalNeed[], staff: readonly Staff[], warning: string): Promise<Approval> =>
+  /** The need of a permission doesn't tell what is done with it, so its row also names the command. */
+  const needRow = (need: ApprovalNeed, type: string) =>
+    listRow({
+      leading: uiIcon('approvals'),
+      title: describeNeed(need),
+      ...(type && need.action === 'permission' && { subtitle: commandLabel(type) }),
+    })
+
+  const askManager = (
+    needs: readonly ApprovalNeed[],
+    staff: readonly Staff[],
+    warning: string,
+    type: string,
+  ): Promise<Approval> =>
     askPin({
       title: t('approval.title'),
-      reason: html`${listGroup(needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describeNeed(need) })))}${warning && notice(warning, 'warn')}<p class="muted">${t('approval.help')}</p>${
+      reason: html`${listGroup(needs.map((need) => needRow(need, type)))}${warning && notice(warning, 'warn')}<p class="muted">${t('approval.help')}</p>${
         !deps.online() && notice(t('approval.offline'), 'off')
       }`,
       staff,
@@ -110,12 +124,13 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
 
   /**
    * Asks for the approval that a command needs. Throws if nobody gives it. Owners approve their own commands without
-   * being asked. `author` made the command, perhaps earlier.
+   * being asked. `author` made the command of this `type`, perhaps earlier.
    */
   async function requestApproval(
     needs: readonly ApprovalNeed[],
     author = client.actor(),
     warning = '',
+    type = '',
   ): Promise<Approval> {
     if (author === client.actor() && roleBase(client.state, client.roleId()) === 'owner') {
       toastApproved(author)
@@ -123,7 +138,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     }
     const staff = approvers(author)
     if (!staff.length) throw failure('approval.noApprover', { code: 'APPROVAL_INVALID' })
-    return askManager(needs, staff, warning)
+    return askManager(needs, staff, warning, type)
   }
 
   return { ask: requestApproval, approvers, describe: describeNeed, close, askPin }

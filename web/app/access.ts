@@ -71,7 +71,7 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
     ...grants,
     ...login,
     signOn: createSignOn(client, grants, approval),
-    askApproval: (needs: unknown, ...args: [author?: string, warning?: string]) =>
+    askApproval: (needs: unknown, ...args: [author?: string, warning?: string, type?: string]) =>
       approval.ask(needs as readonly ApprovalNeed[], ...args),
     closeAll() {
       approval.close()

@@ -56,7 +56,7 @@ export interface LateParts {
   apply: Apply
   render(): void
   navigate(view: string, tab?: string): void
-  askApproval(needs: unknown, author?: string, warning?: string): Promise<Approval>
+  askApproval(needs: unknown, author?: string, warning?: string, type?: string): Promise<Approval>
   signOn(): Promise<void>
   /** True if the page has a screen. */
   shows(page: string): boolean

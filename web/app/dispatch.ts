@@ -48,7 +48,7 @@ interface DispatchDeps {
   keepRefused: SyncEngine['keepRefused']
   apply: Apply
   /** Asks for a manager's PIN if the operator's limits are exceeded. */
-  askApproval(needs: unknown, author?: string, warning?: string): Promise<Approval>
+  askApproval(needs: unknown, author?: string, warning?: string, type?: string): Promise<Approval>
   /** Asks for the operator's PIN after their access has expired. */
   signOn(): Promise<void>
   /** Prevents saving the basket while a command that ends it runs. */
@@ -132,7 +132,7 @@ export function createDispatcher(deps: DispatchDeps) {
       // Don't ask a manager for something that would be refused anyway.
       if (!options.refused && !options.serverApplied) applyToCopy(record)
       const approvals = [needs, options.approval?.actions].flatMap((list) => list ?? [])
-      record.approval = await deps.askApproval(approvals, undefined, options.word)
+      record.approval = await deps.askApproval(approvals, undefined, options.word, record.type)
       assertAllowed(record, options)
     }
   }
