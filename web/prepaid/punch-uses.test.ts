@@ -53,3 +53,10 @@ test('each of two lines shows how many uses both leave on the punch card', () =>
     '8 left after',
   ])
 })
+
+test('a punch card isn’t used for a free item that it covers', () => {
+  const items = nine.items.map((item) => (item.id === 'class' ? { ...item, price: 0 } : item))
+  const { soldLines, linePill } = usesIn({ ...nine, items }, [line('a')])
+  expect(soldLines([line('a')])).toEqual([line('a')])
+  expect(linePill(0)).toBe('')
+})

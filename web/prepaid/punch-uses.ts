@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ValueTargets } from '../../shared/schemas/items.ts'
+import { unitPrice } from '../../shared/tickets/line-worth.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
 import { cardTail } from '../../shared/value/cards.ts'
 import { lineEligible, prepaidLots } from '../../shared/value/lots.ts'
@@ -36,7 +37,7 @@ function withoutRedeem({ redeem, ...line }: BasketLine): BasketLine {
 }
 
 /** A card sets the price of its line to the worth of the uses, so nothing else may change that price. */
-const isRedeemable = (line: BasketLine): boolean =>
+const keepsPrice = (line: BasketLine): boolean =>
   Number.isInteger(line.quantity) &&
   [line.price, line.negotiatedPrice, line.choices, line.engagementLineId, line.unitId].every(
     (value) => value == null,
@@ -46,6 +47,9 @@ const isRedeemable = (line: BasketLine): boolean =>
 export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'open'>) {
   const { page } = client
   const isEnabled = () => client.state.settings.prepaid?.enabled === true
+
+  /** The shop server refuses a card for a free item. */
+  const isRedeemable = (line: BasketLine) => keepsPrice(line) && unitPrice(client.state, line) > 0
 
   /** The customer's own cards that pay this line, in the order in which they are used. */
   const cardsFor = ({ itemId }: BasketLine, lots: readonly PrepaidLot[]): PrepaidLot[] =>
