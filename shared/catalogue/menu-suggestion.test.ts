@@ -55,6 +55,7 @@ test('suggested set menus are sorted by saving, then by name', () => {
 test.each<[name: string, state: State, lines: BasketLine[], total?: () => number]>([
   ['one of its dishes has a note', cafe(duo), [line('coffee', 1, { note: 'hot' }), line('cake', 1)]],
   ['the quantity of one of its dishes is below 1', cafe(duo), [line('coffee', 0.5), line('cake', 1)]],
+  ['it is free', cafe({ ...duo, price: 0 }), [line('coffee', 1), line('cake', 1)]],
   ['it saves nothing', cafe({ ...duo, price: 55_000 }), [line('coffee', 1), line('cake', 1)]],
   ['it would replace only one dish', cafe(menu('solo', 1, step('drink', 1, 'coffee'))), [line('coffee', 3)]],
   [

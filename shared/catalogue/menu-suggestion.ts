@@ -128,7 +128,10 @@ export function menuCandidates(state: State, lines: readonly BasketLine[], optio
     const filledMenu = isMenu(item) && isOnSale(item) ? fillMenu(item, lines, isSellable) : null
     if (!filledMenu) return []
     const { choices, usedQuantities } = filledMenu
-    const basket = replaceWithMenu({ id: newId, itemId: item.id, quantity: 1, choices }, lines, usedQuantities)
+    const menuLine = { id: newId, itemId: item.id, quantity: 1, choices }
+    // A free set menu, such as the breakfast of house guests, isn't for everybody.
+    if (catalogueTotal(state, [menuLine]) === 0) return []
+    const basket = replaceWithMenu(menuLine, lines, usedQuantities)
     const menuTotal = basketTotal(basket)
     if (menuTotal === null || menuTotal >= currentTotal) return []
     return [
