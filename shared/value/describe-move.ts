@@ -1,6 +1,6 @@
 import type { MoveDescription, ReceivableMove } from '../accounts/rows.ts'
 import { sum } from '../core/money.ts'
-import { rowById } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { type PlainObject, valueById } from '../core/validate.ts'
 import { formatNumber } from '../core/words.ts'
 import { effectiveSale } from '../receipts/records.ts'
@@ -20,17 +20,28 @@ import { stayIfAmbiguous } from './stays.ts'
 
 const NAMED_GOODS = 3
 
+/** The phone or e-mail address of a customer, if another one has the same name. */
+function contactIfAmbiguous({ customers }: State, customerId: string | null): string {
+  const customer = rowById(customers, customerId)
+  const isUnique = !customer || rowsWith(customers, 'name', customer.name).length === 1
+  return isUnique ? '' : customer.phone || customer.email || ''
+}
+
 /**
  * Returns the account's name with its guest, since a room has another one each week, and with the days of the stay if
- * the same guest had it more than once.
+ * the same guest had it more than once. Customers of the same name have their phone numbers.
  */
 export function accountTitle(state: State, id: string | null | undefined): string {
   if (!id) return ''
   const account = findAccount(state, id)
   if (!account) return valueById(state.history?.accountNames, id) ?? ''
   const holder = rowById(state.customers, account.customerId)?.name ?? ''
-  const guest = [!account.label.includes(holder) && holder, stayIfAmbiguous(state, account)].filter(Boolean).join(', ')
-  return guest ? `${account.label} (${guest})` : account.label
+  const details =
+    account.kind === 'customer'
+      ? [contactIfAmbiguous(state, account.customerId)]
+      : [!account.label.includes(holder) && holder, stayIfAmbiguous(state, account)]
+  const detail = details.filter(Boolean).join(', ')
+  return detail ? `${account.label} (${detail})` : account.label
 }
 
 /** The account that a command names. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, item, run, shop } from '../testing/shop.ts'
+import { customerAccountId } from './account.ts'
 import { accountTitle } from './describe-move.ts'
 import { accountDuesOf } from './dues.ts'
 
@@ -23,6 +24,18 @@ test('accounts of one room are named after their guest, with dates if a guest co
     'Villa 1 (Bo)',
     'Villa 1 (Anna, 30/3/26–2/4/26)',
     'Villa 1 (20/3/26–)',
+  ])
+})
+
+test('accounts of customers with the same name are told apart by phone or e-mail', () => {
+  const contacts = [{ phone: '0812' }, { email: 'sari@example.id' }, {}]
+  const customers = contacts.map((contact, index) => ({ id: `${index}`, name: 'Ibu Sari', ...contact }))
+  const state = shop({ customers: [...customers, { id: 'budi', name: 'Budi', phone: '0813' }] } as never)
+  expect(['0', '1', '2', 'budi'].map((id) => accountTitle(state, customerAccountId(id)))).toEqual([
+    'Ibu Sari (0812)',
+    'Ibu Sari (sari@example.id)',
+    'Ibu Sari',
+    'Budi',
   ])
 })
 
