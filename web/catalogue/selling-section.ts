@@ -96,7 +96,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
       const name = isActive(item) ? item.name : `${item.name} · ${t('item.notVisible')}`
       return variants.length
         ? variants.filter(isActive).map((variant) => ({ id: `${id}|${variant.id}`, name: `${name} · ${variant.name}` }))
-        : { id: `${id}|`, name }
+        : { id: `${id}|`, name, price: item.price }
     })
   }
   let choices: Choice[] = []

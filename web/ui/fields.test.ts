@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { setLanguage } from '../i18n.ts'
-import { field, switchRow } from './fields.ts'
+import { field, selectOptions, switchRow, tickChips } from './fields.ts'
 import { configureKit } from './money-field.ts'
 
 beforeEach(() => setLanguage('id'))
@@ -43,6 +43,20 @@ test('a select field selects the option with the same id, whether text or number
     '<option value="3">3</option>',
   ])
   expect(select).not.toContain('placeholder')
+})
+
+test('choices with the same name also show their address, phone or price', () => {
+  const options = [
+    { id: '1', name: 'UD Sari', phone: '0811' },
+    { id: '2', name: 'UD Sari', address: 'Jl. Raya 2' },
+    { id: '3', name: 'CV Jaya', phone: '0812' },
+    { id: '4', name: 'Kopi', price: 25_000 },
+    { id: '5', name: 'Kopi', price: 35_000 },
+  ]
+  const names = ['UD Sari · 0811', 'UD Sari · Jl. Raya 2', 'CV Jaya', 'Kopi · 25.000', 'Kopi · 35.000']
+  const shownNames = (markup: unknown) => String(markup).match(/(?<=>)[^<>]+(?=<\/(option|label)>)/g)
+  expect(shownNames(selectOptions(options))).toEqual(names)
+  expect(shownNames(tickChips({ label: 'x', name: 'ids', options, ticked: [] }))).toEqual(names)
 })
 
 test('a checkbox field is on for any value but an empty one or 0', () => {

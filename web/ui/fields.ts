@@ -1,6 +1,6 @@
 import { MAX_MONEY } from '../../shared/core/validate.ts'
 import { getLanguage, languageOptions } from '../i18n.ts'
-import { type Attributes, attributes, type Content, classes, html, type Markup } from './html.ts'
+import { type Attributes, attributes, type Content, classes, html, joinFacts, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
 import { currencySymbol, moneyKeyboard, readableNumber } from './money-field.ts'
 import { isFraction } from './number-field.ts'
@@ -33,8 +33,18 @@ export type FieldType =
   | 'select'
   | 'textarea'
 
+interface ChoiceRow {
+  readonly id: string | number
+  readonly name: string
+  /** Tell rows with the same name apart, such as two suppliers. */
+  readonly address?: string | null
+  readonly phone?: string | null
+  readonly price?: number | null
+  readonly sku?: string | null
+}
+
 /** A row with an id and a name, or a value that stands for both. */
-export type Choice = { readonly id: string | number; readonly name: string } | string | number
+export type Choice = ChoiceRow | string | number
 
 export interface FieldOptions {
   options?: readonly Choice[] | undefined
@@ -62,11 +72,21 @@ const helpLine = (help: string | undefined, id?: string) =>
 const switchLine = (label: string, help: Content, control: Markup) =>
   html`<label class="check switch-row"><span class="switch-text"><span class="switch-label">${label}</span>${help}</span><input type="checkbox" role="switch" ${control}></label>`
 
-export const selectOptions = (choices: readonly Choice[], value = ''): Markup =>
-  html`${choices.map((choice) => {
-    const { id, name } = typeof choice === 'object' ? choice : { id: choice, name: choice }
+/** Returns a function that names the rows of a list. If several have the same name, it adds what else is known. */
+function createNaming(rows: readonly Choice[]): (row: ChoiceRow) => string {
+  const counts = new Map<string, number>()
+  for (const row of rows) if (typeof row === 'object') counts.set(row.name, (counts.get(row.name) ?? 0) + 1)
+  return ({ name, address, phone, price, sku }) =>
+    counts.get(name) === 1 ? name : joinFacts([name, address, phone, price && readableNumber(`${price}`, true), sku])
+}
+
+export function selectOptions(choices: readonly Choice[], value = ''): Markup {
+  const nameOf = createNaming(choices)
+  return html`${choices.map((choice) => {
+    const [id, name] = typeof choice === 'object' ? [choice.id, nameOf(choice)] : [choice, choice]
     return html`<option ${attributes({ value: id, selected: String(id) === value })}>${name}</option>`
   })}`
+}
 
 const selectBox = (value: string, choices: readonly Choice[], control: Markup): Markup =>
   html`<select ${control}>${selectOptions(choices, value)}</select>${uiIcon('expand', 'tf-trailing')}`
@@ -178,14 +198,15 @@ interface TickChips {
   /** Read aloud before the chips. */
   label: string
   name: string
-  options: ReadonlyArray<{ id: string | number; name: string }>
+  options: readonly ChoiceRow[]
   ticked: readonly (string | number)[]
 }
 
 /** Several may be ticked. */
 export function tickChips({ label, name, options, ticked }: TickChips): Markup {
-  const chip = ({ id, name: text }: TickChips['options'][number]) =>
-    html`<label class="chip"><input type="checkbox" ${attributes({ name, value: id, checked: ticked.includes(id) })}>${text}</label>`
+  const nameOf = createNaming(options)
+  const chip = (row: ChoiceRow) =>
+    html`<label class="chip"><input type="checkbox" ${attributes({ name, value: row.id, checked: ticked.includes(row.id) })}>${nameOf(row)}</label>`
   return html`<div class="chips tick-chips" role="group" aria-label="${label}">${options.map(chip)}</div>`
 }
 
