@@ -4,6 +4,7 @@ import { ingredientUsers } from '../stock/thresholds.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import {
   assertModifierRules,
+  exampleIfAmbiguous,
   groupCounts,
   groupUsers,
   itemModifierGroups,
@@ -44,6 +45,13 @@ test('an item offers its own option groups first, then its category’s, then it
   expect(ids('tea')).toEqual(['sides', 'milk'])
   expect(ids('cake')).toEqual([])
   expect(itemModifierGroups(cafe, null)).toEqual([])
+})
+
+test('option groups with the same name are told apart by an item that has them', () => {
+  const juice = item('juice', 15_000, { modifierGroupIds: ['juice-sizes'] })
+  const groups = [milk, { ...sides, id: 'juice-sizes', name: 'Size' }, { ...sides, id: 'new', name: 'Size' }]
+  const state = shop({ items: [latte, juice], modifierGroups: groups })
+  expect(groups.map((group) => exampleIfAmbiguous(state, group))).toEqual(['', 'juice', ''])
 })
 
 test('an item’s add-on takes precedence over a shared option with the same id', () => {

@@ -153,6 +153,12 @@ export function groupUsers(state: State, groupId: string): { items: Item[]; cate
   return { items, categories }
 }
 
+/** An item with this group, if other groups have the same name: each drink may have its own "Size". */
+export function exampleIfAmbiguous(state: State, { id, name }: ModifierGroup): string {
+  const isUnique = state.modifierGroups?.every((group) => group.id === id || group.name !== name)
+  return isUnique ? '' : (groupUsers(state, id).items[0]?.name ?? '')
+}
+
 type ChosenOptions = readonly Pick<FrozenModifier, 'name' | 'groupName'>[]
 
 /** Names of the chosen options by group, such as `['Milk', 'Oat, Foam']`. */

@@ -1,12 +1,12 @@
 import { type GroupCells, MAX_GROUP_PICKS } from '../../shared/catalogue/group-cards.ts'
-import { groupUsers } from '../../shared/catalogue/modifiers.ts'
+import { exampleIfAmbiguous, groupUsers } from '../../shared/catalogue/modifiers.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { ModifierGroup, ModifierOption } from '../../shared/schemas/modifiers.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
-import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { type Content, fill, html, joinFacts, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import {
@@ -68,7 +68,8 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
   function attachOptions(attached: readonly string[]): Markup {
     const available = groups().filter(({ id }) => !attached.includes(id))
     return html`<option value="">${t('item.groupAttach')}</option>${available.map(
-      ({ id, name, options }) => html`<option value="${id}">${name} (${options.length})</option>`,
+      (group) =>
+        html`<option value="${group.id}">${joinFacts([`${group.name} (${group.options.length})`, exampleIfAmbiguous(client.state, group)])}</option>`,
     )}`
   }
 

@@ -1,3 +1,4 @@
+import { exampleIfAmbiguous } from '../../shared/catalogue/modifiers.ts'
 import { defaultTaxClass, itemsWithFirstTax } from '../../shared/catalogue/new-item.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isOrderTax } from '../../shared/receipts/charges.ts'
@@ -10,7 +11,7 @@ import { FieldError } from '../shell/form-check.ts'
 import { discountChoices } from '../till/discount-words.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { tickRows } from '../ui/tick-rows.ts'
 import type { EntityForm, EntityForms } from './entity-forms.ts'
 
@@ -22,8 +23,10 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
   // ---------- categories ----------
 
   function categoryGroupsField({ modifierGroupIds = [] }: Partial<Category>): Markup {
-    const groups = (client.state.modifierGroups ?? []).map(({ id, name, options }) => {
-      return { id, name, help: t('common.items', { count: options.length }) }
+    const groups = (client.state.modifierGroups ?? []).map((group) => {
+      const { id, name, options } = group
+      const count = t('common.items', { count: options.length })
+      return { id, name, help: joinFacts([count, exampleIfAmbiguous(client.state, group)]) }
     })
     const rows = tickRows('modifierGroupIds', groups, modifierGroupIds)
     const emptyText = html`<p class="muted">${t('category.noGroups')}</p>`
