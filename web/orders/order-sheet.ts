@@ -1,3 +1,4 @@
+import { optionLabels } from '../../shared/catalogue/modifiers.ts'
 import type { Engagement, EngagementLine, OpenStatus } from '../../shared/orders/rows.ts'
 import { specialLineStatus } from '../../shared/orders/special-lines.ts'
 import { engagementHeld, findEngagement, isClosed } from '../../shared/value/orders.ts'
@@ -56,9 +57,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
         const { quantity, name, variantName, modifiers = [], note, total } = line
         return listRow({
           title: html`${formatNumber(quantity)} × ${[name, variantName].filter(Boolean).join(' ')}`,
-          subtitle: [...modifiers.map((option) => option.name), note, arrivalText(order, line)]
-            .filter(Boolean)
-            .join(' · '),
+          subtitle: [...optionLabels(modifiers), note, arrivalText(order, line)].filter(Boolean).join(' · '),
           trailing: html`<span class="amount">${money(total)}</span>`,
         })
       }),

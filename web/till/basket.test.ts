@@ -24,6 +24,17 @@ test('tapping an item adds to its plain line, not to one with a note or for a la
   ])
 })
 
+test('an option has its group’s name in the basket if the item has another option of this name', () => {
+  const group = (id: string, name: string, options: string[]) => {
+    return { id, name, options: options.map((option) => ({ id: `${id}-${option}`, name: option, price: 0 })) }
+  }
+  const modifierGroups = [group('ice', 'Ice', ['Less', 'Normal']), group('sugar', 'Sugar', ['Less', 'Palm'])]
+  const tea = item('tea', 100, { modifierGroupIds: ['ice', 'sugar'] })
+  const { basket } = fakeTill({ items: [tea], modifierGroups } as never)
+  const names = ['ice-Less', 'sugar-Less', 'sugar-Palm'].map((id) => basket.optionName(tea, id))
+  expect(names).toEqual(['Ice: Less', 'Sugar: Less', 'Palm'])
+})
+
 test('tapping an item that was already ordered at a table adds a new line', () => {
   const till = fakeTill({ settings: { plugins: { restaurant: { enabled: true } } } as never })
   const sent = { id: 'sent', itemId: 'coffee', quantity: 1 }

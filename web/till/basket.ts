@@ -1,4 +1,4 @@
-import { findItemOption, itemModifierGroups } from '../../shared/catalogue/modifiers.ts'
+import { findItemOption, itemModifierGroups, optionLabels } from '../../shared/catalogue/modifiers.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { orderNumber } from '../../shared/documents/order-block.ts'
@@ -59,8 +59,14 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   const limits = createStockLimits(client, { basketItem, catalogState })
   const picker = createVariantPicker(client, limits.variantRows)
 
-  const optionName = (item: Item | undefined, optionId: string): string =>
-    (item && findItemOption(catalogState(), item, optionId)?.option.name) ?? ''
+  /** With its group if the item has another option of this name, as for "Ice: Less" and "Sugar: Less". */
+  function optionName(item: Item | undefined, optionId: string): string {
+    const match = item && findItemOption(catalogState(), item, optionId)
+    if (!match) return ''
+    const { name } = match.option
+    const namesakes = optionGroups(item).flatMap(({ options }) => options.filter((option) => option.name === name))
+    return optionLabels([{ name, ...(namesakes.length > 1 && { groupName: match.group.name }) }]).join()
+  }
 
   // ---------- adding ----------
 
