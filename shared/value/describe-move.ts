@@ -21,7 +21,7 @@ import { stayIfAmbiguous } from './stays.ts'
 const NAMED_GOODS = 3
 
 /** The phone or e-mail address of a customer, if another one has the same name. */
-function contactIfAmbiguous({ customers }: State, customerId: string | null): string {
+export function contactIfAmbiguous({ customers }: State, customerId: string | null | undefined): string {
   const customer = rowById(customers, customerId)
   const isUnique = !customer || rowsWith(customers, 'name', customer.name).length === 1
   return isUnique ? '' : customer.phone || customer.email || ''

@@ -4,6 +4,7 @@ import { customerMatcher } from '../../shared/customers/search.ts'
 import { depositsHeldReport, type HeldRow } from '../../shared/orders/reports.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { ordersEnabled } from '../../shared/orders/settings.ts'
+import { contactIfAmbiguous } from '../../shared/value/describe-move.ts'
 import { engagementHeld, isClosed, openEngagements } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { searchFor } from '../client/on-screen.ts'
@@ -107,10 +108,11 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
 
   /** Begins with the hour, as kitchen slips do. The day is shown if the heading doesn't say it. */
   function orderRow({ order, bucket }: DueOrder, now: string): Markup {
-    const { id, kind, customerName, dueAt } = order
+    const { id, kind, customerId, customerName, dueAt } = order
     const day = (bucket === 'overdue' || bucket === 'later') && formatDate(dueAt, DAY_MONTH)
     const remaining = leftToPay(client.state, order)
-    const details = [kind !== 'order' && t(`orders.kind.${kind}`), paidText(order)].filter(Boolean)
+    const contact = contactIfAmbiguous(client.state, customerId)
+    const details = [kind !== 'order' && t(`orders.kind.${kind}`), paidText(order), contact].filter(Boolean)
     return listRow({
       leading: html`<span class="due"><b>${formatDate(dueAt, HOUR)}</b>${day && html`<small>${day}</small>`}</span>`,
       title: customerName,
