@@ -2,7 +2,7 @@ import { isSoldIn } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../client/client.ts'
 import { managedStores } from '../client/managed-stores.ts'
 import type { Screen } from '../client/screen.ts'
-import { fieldGroup } from '../ui/fields.ts'
+import { createNaming, fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { chips, listGroup, listRow } from '../ui/kit.ts'
 import { pageSearch } from '../ui/states.ts'
@@ -29,12 +29,13 @@ export function createAvailabilityPage(
       (item) =>
         item.active !== false && !item.deleted && isSoldIn(item, storeId) && item.name.toLowerCase().includes(query),
     )
+    const nameOf = createNaming(items)
     const entries = items.map((item) => {
       const { paused, portions, left } = availabilityStatus(storeId, item.id)
       const isOut = (left !== null && left <= 0) || tileStock(client.state, item, storeId).out
       const mark = paused ? t('avail.paused') : isOut && t('avail.ribbonOut')
       const row = listRow({
-        title: item.name,
+        title: nameOf(item),
         subtitle: [paused, portions].filter(Boolean).join(' · ') || t(isOut ? 'till.outOfStock' : 'avail.onSale'),
         trailing: mark && html`<span class="tag orange">${mark}</span>`,
         ...(canSell && { action: 'tile-more', id: item.id, attrs: { 'data-store': storeId } }),

@@ -73,7 +73,7 @@ const switchLine = (label: string, help: Content, control: Markup) =>
   html`<label class="check switch-row"><span class="switch-text"><span class="switch-label">${label}</span>${help}</span><input type="checkbox" role="switch" ${control}></label>`
 
 /** Returns a function that names the rows of a list. If several have the same name, it adds what else is known. */
-function createNaming(rows: readonly Choice[]): (row: ChoiceRow) => string {
+export function createNaming(rows: readonly Choice[]): (row: ChoiceRow) => string {
   const counts = new Map<string, number>()
   for (const row of rows) if (typeof row === 'object') counts.set(row.name, (counts.get(row.name) ?? 0) + 1)
   return ({ name, address, phone, price, sku }) =>
