@@ -220,8 +220,8 @@ export const freezesPrices = (type: unknown): boolean => type === 'sale.complete
 const CLIENT_KEYS = ['grant', 'catalogVersion']
 
 /** Item ids of the lines. Malformed lines are skipped here, and refused by the engine. */
-function lineItemIds(record: PlainObject): unknown[] {
-  const lines = isPlainObject(record.data) ? record.data.lines : undefined
+export function lineItemIds({ data }: { data?: unknown }): unknown[] {
+  const lines = isPlainObject(data) ? data.lines : undefined
   return Array.isArray(lines) ? lines.filter(isPlainObject).map((line) => line.itemId) : []
 }
 

@@ -1,11 +1,12 @@
 import { assertRefundAdmissible } from '../../../shared/checkout/refund-admission.ts'
+import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { sentCopy } from '../../../shared/plugins/production/late-send.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { type CatalogSnapshot, stateWithCatalog } from '../../../shared/state/snapshot.ts'
+import { type CatalogSnapshot, lineItemIds, stateWithCatalog } from '../../../shared/state/snapshot.ts'
 import { copyToSend } from '../../../shared/tickets/changes-since.ts'
 import { pricedCopy } from '../../../shared/tickets/line-worth.ts'
 import { dishesOnSplitBills, pendingOrders } from '../../../shared/tickets/orders-under-way.ts'
@@ -98,13 +99,14 @@ function withTicketCopy({ state, outbox, relay }: Envelope, command: ClientComma
 }
 
 /**
- * Prices a sale by the shop's catalogue if waiting menu changes don't affect its total. The other tills know that
- * catalogue, and the sale stays valid if the server refuses the changes.
+ * Prices a sale by the shop's catalogue if that has the same items and total, whatever menu changes wait. The other tills
+ * know that catalogue, and the sale stays valid if the server refuses the changes.
  */
 function atShopPrices(envelope: Envelope, command: ClientCommand, snapshot: EnqueueOptions['snapshot']): ClientCommand {
   const { state, shopCatalogue = '', catalogSnapshots = {} } = envelope
   const shopSnapshot = catalogSnapshots[shopCatalogue]
   if (command.type !== 'sale.complete' || !isLocalVersion(command.catalogVersion) || !shopSnapshot) return command
+  if (lineItemIds(command).some((id) => !rowById(shopSnapshot.items, id))) return command
   const totalWith = (prices: EnqueueOptions['snapshot']) =>
     calculateSale(stateWithCatalog(state, prices), command.data, { at: command.at }).total
   try {

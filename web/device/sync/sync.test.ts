@@ -931,14 +931,18 @@ test('sales of other items keep the shop’s catalogue version after an offline 
   const stored = workspace({ catalogVersion: 'shop:1', catalogSnapshots: { 'shop:1': shown } })
   const till = await openWindow(createMemoryStorage(stored))
   await till.enqueue(command('entity.upsert', { id: 'tea', price: 16_000 }, { entity: 'items' }))
+  await till.enqueue(command('entity.upsert', item('new', 16_000), { entity: 'items' }))
   const { catalogVersion = '', catalogSnapshots = {} } = till.screen.envelope ?? {}
   const snapshot = catalogSnapshots[catalogVersion] ?? null
-  const tea = { lines: [{ itemId: 'tea', quantity: 1 }], payments: [{ methodId: 'cash', amount: 16_000 }] }
-  for (const sale of [coffee('s1'), coffee('s2', tea)]) await till.enqueue({ ...sale, catalogVersion }, { snapshot })
+  const sale = (id: string, itemId: string) =>
+    coffee(id, { lines: [{ itemId, quantity: 1 }], payments: [{ methodId: 'cash', amount: 16_000 }] })
+  for (const sold of [coffee('s1'), sale('s2', 'tea'), sale('s3', 'new')])
+    await till.enqueue({ ...sold, catalogVersion }, { snapshot })
   // Accepted by the hub with the shop's catalogue.
-  await till.enqueue({ ...coffee('s3'), catalogVersion: 'shop:1' }, { snapshot, isPrepared: true })
+  await till.enqueue({ ...coffee('s4'), catalogVersion: 'shop:1' }, { snapshot, isPrepared: true })
   const { outbox, catalogSnapshots: kept = {} } = till.screen.envelope as Envelope
-  expect(outbox.slice(1).map((sale) => sale.catalogVersion)).toEqual(['shop:1', catalogVersion, 'shop:1'])
+  const versions = outbox.slice(2).map((sold) => sold.catalogVersion)
+  expect(versions).toEqual(['shop:1', catalogVersion, catalogVersion, 'shop:1'])
   expect(kept['shop:1']).toEqual(shown)
 })
 
