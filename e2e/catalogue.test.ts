@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, receiptText } from './till.ts'
+import { confirm, connect, goTo, payCash, receiptText, tapItem } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -210,4 +210,28 @@ test('saving an item without changes keeps all of its data', async () => {
   }
   await page.getByRole('button', { name: 'Synced' }).waitFor()
   expect(await stored()).toEqual(before)
+})
+
+test('an item that is created offline can be sold at once to the customer who waits', async () => {
+  await shop.sendCommand('settings.update', { requireShift: false })
+  await shop.upsert('items', { id: 'teh', name: 'Teh', price: 5_000, trackStock: false })
+  const { page, context } = await open()
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await connect(page, shop)
+  await tapItem(page, 'Teh')
+  await payCash(page)
+  await tapItem(page, 'Teh')
+
+  await press('Tile edit mode')
+  await press('New item')
+  await page.getByLabel('Item name').fill('Serabi')
+  await page.getByLabel('Selling price').fill('3.000')
+  await context.setOffline(true)
+  await confirm(page, 'Save')
+  await press('Done')
+  await tapItem(page, 'Serabi')
+  const number = await payCash(page)
+
+  await context.setOffline(false)
+  await expect.poll(shop.receiptNumbers).toContain(number)
 })

@@ -102,6 +102,8 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
       return blocked || till.shifts.openShiftFirst(action, () => act(action, dataset))
     },
     afterSync() {
+      // An open payment keeps its prices.
+      if (!sheets.modalOpen()) till.basket.offerNewRows()
       till.fleet.afterSync()
       till.news.showAnswers()
       sheets.updateAfterSync()
@@ -109,7 +111,10 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
       void access.revokeStaleGrants().then(() => drawAfterTyping())
       access.renewGrants().catch(console.error)
     },
-    queued: (command: ClientCommand) => till.production.handleCommand(command),
+    queued(command: ClientCommand) {
+      till.basket.offerNewRows()
+      return till.production.handleCommand(command)
+    },
   }
 }
 

@@ -101,18 +101,36 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return lastSnapshot
   }
 
-  /** Keeps the current catalogue for the basket, unless it has lines and a catalogue already. */
-  function freezeCatalog(): void {
-    if (page.basket.length && page.basketCatalog) return
+  function takeCurrentCatalog(): void {
     const { snapshot, version } = snapshotOf(client.state)
     freezePrices(page, snapshot, client.envelope?.catalogVersion ?? version)
   }
 
+  /** Keeps the current catalogue for the basket, unless it has lines and a catalogue already. */
+  function freezeCatalog(): void {
+    if (!page.basket.length || !page.basketCatalog) takeCurrentCatalog()
+  }
+
+  const totalWith = (state: State) =>
+    nullIfRefused(() => calculateSale(state, salePayload(), { at: client.now() }))?.total
+
   /** Takes the current catalogue if the basket can't be sold with its own: a dish that was off may be on sale again. */
   function renewCatalog(): void {
-    if (nullIfRefused(() => calculateSale(catalogState(), salePayload(), { at: client.now() }))) return
-    const { snapshot, version } = snapshotOf(client.state)
-    freezePrices(page, snapshot, client.envelope?.catalogVersion ?? version)
+    if (totalWith(catalogState()) === undefined) takeCurrentCatalog()
+  }
+
+  /**
+   * Takes the current catalogue if it has new items or payment methods, so that the customer who waits can have them.
+   * Keeps the earlier one if the basket would cost something else.
+   */
+  function offerNewRows(): void {
+    const { basket, basketCatalog } = page
+    if (!basket.length || !basketCatalog) return
+    const { items, paymentMethods } = basketCatalog
+    const hasNewRows =
+      client.state.items.some(({ id }) => !rowById(items, id)) ||
+      client.state.paymentMethods.some(({ id }) => !rowById(paymentMethods, id))
+    if (hasNewRows && totalWith(client.state) === totalWith(catalogState())) takeCurrentCatalog()
   }
 
   /** Prepares the first tap of the next basket while the till is idle. */
@@ -302,6 +320,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   return {
     freezeCatalog,
     renewCatalog,
+    offerNewRows,
     prepareCatalog,
     catalogState,
     tileState,

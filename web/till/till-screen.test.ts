@@ -65,13 +65,18 @@ test('the till shows all items if the chosen category was deleted', () => {
   expect(tile(till, 'tea')).not.toBe('')
 })
 
-test('the till shows a new item only with the next basket', () => {
+test('a new item can be added to the basket, unless another one got a new price meanwhile', () => {
   const till = fakeTill()
   till.tap('tea')
-  till.client.state = { ...till.client.state, items: [...till.client.state.items, item('new', 1)] }
-  expect(tile(till, 'new')).toBe('')
-  till.reset()
-  expect(tile(till, 'new')).not.toBe('')
+  const { state } = till.client
+  const isOffered = (price: number) => {
+    const items = state.items.map((row) => (row.id === 'tea' ? { ...row, price } : row))
+    till.client.state = { ...state, items: [...items, item('new', 1)] }
+    till.basket.offerNewRows()
+    return tile(till, 'new') !== ''
+  }
+  const { price = 0 } = state.items.find(({ id }) => id === 'tea') ?? {}
+  expect([isOffered(price + 1), isOffered(price)]).toEqual([false, true])
 })
 
 test('items that are created or renamed while arranging the tiles show it there, whatever is in the basket', () => {
