@@ -45,8 +45,9 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
 
   /** Opens the form for an order of what is in the basket, or for changes of the order that it came from. */
   function openOrderForm(): void {
+    if (!client.page.basket.length || orderChanges.openChangeFromBasket()) return
     if (!ordersEnabled(client.state)) throw new Error(t('error.ORDERS_DISABLED'))
-    if (client.page.basket.length && !orderChanges.openChangeFromBasket()) takeOrder()
+    takeOrder()
   }
 
   /** Opens the till to choose the goods of a new order. */
