@@ -352,6 +352,27 @@ test('a slip without a confirmation stays marked until it is printed, and a doub
   void act('production-retry')
   await runTimers()
   expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
+  // The first paper may have come out late.
+  expect(printed[1]?.text).toContain('COPY 2')
+})
+
+test('"Retry" prints only the dishes of a slip that didn’t come out before the printer failed', async () => {
+  const { ui, client, world, printed, answerPrint, act } = till()
+  Object.assign(world.state.stations?.[0] ?? {}, { printMode: 'item' })
+  const lines = ['soup', 'grill'].map((itemId) => ({ id: itemId, itemId, quantity: 1, modifierIds: [] }))
+  await client.command('ticket.save', { id: 't1', name: 'Table 1', lines })
+  await client.command('production.send', { ticketId: 't1' })
+  world.answers = false
+  void ui.printSlips(world.state.kitchenOrders)
+  for (const ok of [true, false]) {
+    await vi.advanceTimersByTimeAsync(1)
+    answerPrint(printed.at(-1)?.id ?? '', { ok, error: 'No paper' })
+  }
+  await runTimers()
+  world.answers = true
+  act('production-retry')
+  await runTimers()
+  expect(printed.map(({ text }) => /\d x .*/.exec(text)?.[0])).toEqual(['1 x grill', '1 x soup', '1 x soup'])
 })
 
 test.each([

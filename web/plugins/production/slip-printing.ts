@@ -72,6 +72,9 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     client.render()
   }
 
+  /** How many papers of each failed slip came out. A retry prints only the others. */
+  const printedPapers = new Map<string, number>()
+
   /** Prints on the station's network printer. Throws if that fails. */
   async function printNet(slip: KitchenOrder, printer: object, copyNumber: number): Promise<void> {
     const { businessName } = client.state.settings
@@ -79,16 +82,24 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       slip.printMode === 'item' && slip.lines.length > 1
         ? slip.lines.map((line) => ({ ...slip, lines: [line] }))
         : [slip]
-    const papers = slips.map((part) => withPrinterText(kitchenPrintDocument(part, { businessName, copy: copyNumber })))
     const copies = copyNumber ? 1 : (slip.copies ?? 1)
-    const jobs = Array.from({ length: copies }, () => papers).flat()
+    const papers = Array.from({ length: copies }, () => slips).flat()
+    const printedCount = copyNumber ? 0 : (printedPapers.get(slip.id) ?? 0)
+    const isUncertain = slip.prints?.at(-1)?.error === TIMEOUT_ERROR
     let error = ''
-    for (const [index, paper] of jobs.entries()) {
-      const isLast = index === jobs.length - 1
+    for (const [index, part] of papers.entries()) {
+      if (index < printedCount) continue
+      // After a timeout, the paper may have come out. It is marked as a copy, so that the cook doesn't take it for
+      // another order.
+      const copy = copyNumber || (isUncertain && index === printedCount ? 2 : 0)
+      const paper = withPrinterText(kitchenPrintDocument(part, { businessName, copy }))
+      const isLast = index === papers.length - 1
       // A slow printer may finish after the timeout. That is recorded too, so that nobody prints the slip again.
       error = await deps.network.print({ ...paper, printer }, () => isLast && recordPrint(slip.id, 'tcp'))
       if (error) break
+      if (!copyNumber) printedPapers.set(slip.id, index + 1)
     }
+    if (!error) printedPapers.delete(slip.id)
     await recordPrint(slip.id, 'tcp', error)
     if (error) throw new Error(error)
   }
@@ -168,10 +179,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     if (!force && !printsAutomatically(client.state)) return result
 
     async function printOne(slip: KitchenOrder): Promise<void> {
-      // After a timeout, the slip may have been printed. It is marked as a copy, so that the cook doesn't take it for
-      // another order.
-      const isSecondTry = !force && slip.prints?.at(-1)?.error === TIMEOUT_ERROR
-      const way = findPrintWay(slip, isSecondTry ? 2 : copyNumber)
+      const way = findPrintWay(slip, copyNumber)
       if (!force && staysUnprinted(slip)) await recordPrint(slip.id, 'screen')
       if (!way || printingIds.has(slip.id)) return
       printingIds.add(slip.id)

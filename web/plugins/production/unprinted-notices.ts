@@ -5,6 +5,7 @@ import { fieldGroup } from '../../ui/fields.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
+import { TIMEOUT_ERROR } from './network-printer.ts'
 
 /** Notices about slips that weren't printed, with buttons to print them. */
 
@@ -21,7 +22,8 @@ function printNotice(title: string, reasons: readonly string[], id: string, canR
 
 function failureText(slip: KitchenOrder): string {
   const lastPrint = slip.prints?.at(-1)
-  const reason = lastPrint ? (lastPrint.error ?? t('plugin.production.print.badge')) : t('hw.cause.PROCESS_RESTARTED')
+  let reason = lastPrint ? (lastPrint.error ?? t('plugin.production.print.badge')) : t('hw.cause.PROCESS_RESTARTED')
+  if (reason === TIMEOUT_ERROR) reason = t('hw.hint.outcome_unknown')
   return `${stationLabel(slip)}: ${reason}`
 }
 
