@@ -146,6 +146,22 @@ test('receipts that failed for lack of paper can be retried until they are print
   expect(unconfirmed().map(({ copyOf, requestId }) => copyOf ?? requestId)).toEqual(['receipt.s1.1', 'receipt.s2.1'])
 })
 
+test('a failed slip is printed before the one that cancels its dishes, unless a later job has printed it', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  const submit = (id: string) => till.submit(receipt(id, { kind: 'kitchen' }))
+  android.printer.paper = false
+  for (const id of ['order 1', 'order 2']) await submit(id)
+  android.tick()
+  android.printer.paper = true
+  await submit('order 1')
+  android.tick()
+  till.retryFailed(['order 1', 'order 2', 'cancel'])
+  await submit('cancel')
+  android.tick()
+  expect(android.papers.map(({ text }) => text)).toEqual(['order 1', 'order 2', 'cancel'])
+})
+
 test('a reprinted copy leaves the list of unconfirmed prints once somebody confirms its paper', async () => {
   const { android, boot } = createDevice()
   const till = boot()

@@ -273,6 +273,15 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     return answer
   }
 
+  /** Prints documents again whose last job failed. */
+  function retryFailed(sourceIds: readonly string[]): void {
+    for (const id of sourceIds) {
+      const job = [...jobs.values()].findLast(({ source }) => source?.id === id)
+      if (job?.state !== 'failed_before_send') continue
+      ask('hardwareResolve', JSON.stringify({ requestId: job.requestId, decision: 'retry' }))
+    }
+  }
+
   // ---------- printers by destination ----------
 
   const bindings = () => notes.readRecord<string>(BINDINGS_KEY)
@@ -295,6 +304,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     refresh,
     start,
     resolve,
+    retryFailed,
     onEvent,
     intents,
     jobs: jobs as ReadonlyMap<string, HardwareJob>,

@@ -36,6 +36,8 @@ function till(state = restaurant(), inApp = true) {
     silent: false,
     /** The queue has a printer, for the bar. */
     paper: true,
+    /** A slip that the queue couldn't print. */
+    failedJob: '',
     /** What a colleague did, unseen here before the next sync. */
     news: null as State | null,
     submit: async (_form: HTMLFormElement): Promise<unknown> => undefined,
@@ -56,7 +58,11 @@ function till(state = restaurant(), inApp = true) {
     },
     hasPrinter: () => world.paper,
     alone: () => world.silent,
-    queue: { available: () => inApp, submit: async (job: { id: string }) => queued.push(job.id) },
+    queue: {
+      available: () => inApp,
+      submit: async (job: { id: string }) => queued.push(job.id),
+      retryFailed: (slipIds: string[]) => queued.push(...slipIds.filter((id) => id === world.failedJob)),
+    },
   } as unknown as ProductionDeps
   const client = {
     get state() {
@@ -395,6 +401,16 @@ test.each([
   // After a silence the first paper may have come out: the cook must see that this is no second order.
   expect(printed[1]?.text?.includes('COPY')).toBe(isCopy)
   expect(ui.failedSlips('t1')).toEqual([])
+})
+
+test('a cancellation is queued after the slip of its dishes that failed in the queue', async () => {
+  const { client, world, save, queued, slip } = till()
+  await save(2)
+  await client.command('production.send', { ticketId: 't1' })
+  world.failedJob = slip('bar')?.id ?? ''
+  await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
+  await runTimers()
+  expect(queued).toEqual([world.failedJob, slip('bar')?.id])
 })
 
 test('slips of a training are printed only if its option is on, and no failure is shown', async () => {

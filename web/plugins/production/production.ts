@@ -5,7 +5,6 @@ import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import type { Screen } from '../../client/screen.ts'
 import type { SyncingClient } from '../../client/sync-briefly.ts'
 import type { Bridge } from '../../device/hardware/bridge.ts'
-import type { PrintQueue } from '../../documents/printing.ts'
 import { type TextKey, t } from '../../i18n.ts'
 import { html, joinFacts, type Markup } from '../../ui/html.ts'
 import { primary } from '../../ui/kit.ts'
@@ -14,7 +13,7 @@ import { createMessageSheet } from './message-sheet.ts'
 import { createNetworkPrinter } from './network-printer.ts'
 import { createSendSheet } from './send-sheet.ts'
 import { stationNames } from './send-words.ts'
-import { createSlipPrinting } from './slip-printing.ts'
+import { createSlipPrinting, type SlipQueue } from './slip-printing.ts'
 import { unprintedList } from './unprinted-notices.ts'
 
 /** Sends orders from a till to the preparation stations, and prints their slips. */
@@ -23,7 +22,7 @@ export interface ProductionDeps {
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
   /** Receives the app's events about prints. */
   app: EventTarget
-  queue: PrintQueue
+  queue: SlipQueue
   hasPrinter(): boolean
   isBusy(): boolean
   isSaving(): boolean

@@ -17,8 +17,13 @@ import { waitUntil } from './wait-until.ts'
 
 /** Prints each slip at its station. A slip that fails stays marked until it is printed. */
 
+export interface SlipQueue extends PrintQueue {
+  /** Prints slips again whose last job failed. */
+  retryFailed(slipIds: readonly string[]): void
+}
+
 interface PrintingDeps {
-  queue: PrintQueue
+  queue: SlipQueue
   network: NetworkPrinter
   /** Asked separately, since the app's queue accepts papers even if there is no printer. */
   hasPrinter(): boolean
@@ -162,12 +167,14 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
    * be cooked. Slips that the kitchen has begun from its screen are left out.
    */
   function withFailedSlips(slip: KitchenOrder): KitchenOrder[] {
-    const cancels = slip.lines.some(({ quantity }) => quantity < 0)
+    if (!slip.lines.some(({ quantity }) => quantity < 0)) return [slip]
     const isSameOrder = ({ ticketId, saleId }: KitchenOrder) =>
       ticketId === slip.ticketId && (ticketId !== null || saleId === slip.saleId)
-    const isUnprinted = (row: KitchenOrder) =>
-      isSameOrder(row) && row.stationId === slip.stationId && row.status === 'new' && row.printStatus === 'failed'
-    return cancels ? [...client.state.kitchenOrders.filter(isUnprinted), slip] : [slip]
+    const earlierSlips = client.state.kitchenOrders.filter(
+      (row) => isSameOrder(row) && row.stationId === slip.stationId && row.status === 'new',
+    )
+    deps.queue.retryFailed(earlierSlips.map(({ id }) => id))
+    return [...earlierSlips.filter(({ printStatus }) => printStatus === 'failed'), slip]
   }
 
   /** Printers work in parallel, and each prints its slips in order. */
