@@ -186,6 +186,20 @@ test('the number of prints to check is a button only for staff who may open the 
   expect(chips.map(plainText)).toEqual(Array(2).fill(expect.stringContaining(t('hw.chip', { count: 1 }))))
 })
 
+test('an opening of the drawer that failed leaves the list of prints to check at the next payment', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  const { attentionCount } = createPrintRows(till, () => 0)
+  const counts: number[] = []
+  for (const breaks of [true, true, false]) {
+    android.printer.breaks = breaks
+    await till.submit({ kind: 'drawer', operation: 'drawer.open' })
+    android.tick()
+    counts.push(attentionCount())
+  }
+  expect(counts).toEqual([1, 1, 0])
+})
+
 test('the prints page says that a drawer isn’t confirmed open, without the text about paper', async () => {
   const { android, boot } = createDevice()
   const till = boot()

@@ -6,7 +6,7 @@ import { createNotes } from '../notes.ts'
 import { createTurns } from '../turns.ts'
 import { type AppAnswer, askApp, type Bridge, UNAVAILABLE } from './bridge.ts'
 import { hashText, KEEP_INTENTS, requestId, requestText, textOnly } from './hardware-intents.ts'
-import { type HardwareJob, isJob, isJobOver, PENDING_STATES } from './hardware-jobs.ts'
+import { ATTENTION_STATES, type HardwareJob, isJob, isJobOver, PENDING_STATES } from './hardware-jobs.ts'
 
 /**
  * Sends all jobs for printers and the cash drawer to the Android app's queue. A job is stored before the app gets it,
@@ -161,6 +161,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
       registered: false,
     }
     if (!existing) await updateIntents((rows) => [...rows, intent].slice(-KEEP_INTENTS))
+    if (operation === 'drawer.open') cancelFailedOpenings()
     const answer = await register(intent)
     if (answer.ok === false) throw failure(answer, request.id)
     return { ...answer, requestId: request.id }
@@ -265,7 +266,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
       if (answer.ok === false) throw failure(answer, id)
       return answer
     }
-    const answer = ask('hardwareResolve', JSON.stringify({ requestId: id, decision, ...options }))
+    const answer = decide(id, decision, options)
     if (answer.ok === false) throw failure(answer, id)
     // `refresh` doesn't ask for printed copies, which this device never stored.
     refreshJob(id)
@@ -273,12 +274,21 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     return answer
   }
 
+  const decide = (requestId: string, decision: string, options: object = {}): AppAnswer =>
+    ask('hardwareResolve', JSON.stringify({ requestId, decision, ...options }))
+
   /** Prints documents again whose last job failed. */
   function retryFailed(sourceIds: readonly string[]): void {
     for (const id of sourceIds) {
       const job = [...jobs.values()].findLast(({ source }) => source?.id === id)
-      if (job?.state !== 'failed_before_send') continue
-      ask('hardwareResolve', JSON.stringify({ requestId: job.requestId, decision: 'retry' }))
+      if (job?.state === 'failed_before_send') decide(job.requestId, 'retry')
+    }
+  }
+
+  /** Nobody needs the drawer any more for payments before the current one. */
+  function cancelFailedOpenings(): void {
+    for (const { requestId: id, operation, state } of jobs.values()) {
+      if (operation === 'drawer.open' && ATTENTION_STATES.includes(state)) decide(id, 'cancel')
     }
   }
 
