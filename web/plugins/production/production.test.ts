@@ -30,6 +30,8 @@ function till(state = restaurant(), inApp = true) {
   const world = {
     state,
     answers: true,
+    /** The kitchen's printer. */
+    off: false,
     saving: true,
     offline: false,
     /** The server hasn't answered for some seconds. */
@@ -52,7 +54,7 @@ function till(state = restaurant(), inApp = true) {
       offers: () => inApp,
       bridgeCall(_name: string, id: string, job: string) {
         printed.push({ id, text: JSON.parse(job).text })
-        if (world.answers) setTimeout(answerPrint, 5, id, { ok: true })
+        if (world.answers) setTimeout(answerPrint, 5, id, { ok: !world.off })
         return { ok: true }
       },
     },
@@ -401,6 +403,21 @@ test.each([
   // After a silence the first paper may have come out: the cook must see that this is no second order.
   expect(printed[1]?.text?.includes('COPY')).toBe(isCopy)
   expect(ui.failedSlips('t1')).toEqual([])
+})
+
+test('"Retry" of a failed cancellation first prints the failed slip of its dishes', async () => {
+  const { client, ui, world, printed, save, slip } = till()
+  world.off = true
+  await save(2)
+  await client.command('production.send', { ticketId: 't1' })
+  void ui.printSlips(world.state.kitchenOrders)
+  await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
+  await runTimers()
+  world.off = false
+  printed.length = 0
+  ui.actions['production-retry']?.({ dataset: { id: slip('kitchen')?.id } } as never)
+  await runTimers()
+  expect(printed.map(({ text }) => /.*x soup/.exec(text)?.[0])).toEqual(['2 x soup', 'CANCEL 1 x soup'])
 })
 
 test('a cancellation is queued after the slip of its dishes that failed in the queue', async () => {

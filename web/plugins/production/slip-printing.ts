@@ -206,7 +206,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       }
     }
 
-    await Promise.all((force ? slips : slips.flatMap(withFailedSlips)).map(printOne))
+    await Promise.all((copyNumber ? slips : slips.flatMap(withFailedSlips)).map(printOne))
     if (result.failed.length) {
       const stations = result.failed.map(({ name }) => name).join(', ')
       client.toast(t('plugin.production.print.failed', { stations }), { error: true })
