@@ -36,7 +36,6 @@ export interface EnrolmentDeps {
 
 export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   const { page, bridge, access } = deps
-  let isScanAwaited = false
   let isLinkRead = false
   /** An enrolment in progress, kept until the shop's data has been loaded. */
   let pending: { code: string; deviceId: string; answer?: EnrollAnswer } | undefined
@@ -110,8 +109,6 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
 
   /** Opens the sheet for a setup code. */
   function enrollWithCode(apiUrl = '', code = ''): void {
-    // The camera is closed by now, maybe without an answer. The next scan may be an item.
-    isScanAwaited = false
     const codeField = field('code', t('enrollCode.code'), groupedCode(code), 'text', {
       required: true,
       full: true,
@@ -140,13 +137,11 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   /** The app answers later, with an event on the window. @public */
   function enrollScan(): void {
     callApp(bridge, 'scanBarcode', 'scan.unavailable')
-    isScanAwaited = true
   }
 
-  /** Handles the window's `tobrena-barcode` event. Ignores it if no setup code is awaited. */
+  /** Handles the window's `tobrena-barcode` event while the button for it is shown. Other scans are for the till. */
   function enrollScanned(event: Event): void {
-    if (!isScanAwaited) return
-    isScanAwaited = false
+    if (!page.querySelector('[data-action="enroll-scan"]')) return
     // Otherwise the till would look for an item with this barcode.
     event.stopImmediatePropagation()
     const text = (event as CustomEvent<{ text?: string } | null>).detail?.text

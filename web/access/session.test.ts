@@ -6,6 +6,7 @@ import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import { mergeStoredQueues, type NextEnvelope } from '../device/store/writes.ts'
 import { openWindow } from '../device/sync/fake-window.ts'
 import { fakeForm } from '../ui/fake-form.ts'
+import { pageWith } from '../ui/fake-page.ts'
 import { demoShop } from './demo-shop.ts'
 import { createEnrolment } from './enrolment.ts'
 import { type AppBridge, createServerAccess } from './server-access.ts'
@@ -77,9 +78,9 @@ function browser(
   })
   const leaveOffice = () => void calls.push('till page')
   const setup = createTillSetup(asClient, { watchers: () => [], access, identity, cancelApproval() {}, leaveOffice })
-  const page = {} as Document
+  const page = pageWith()
   const enrolment = createEnrolment(asClient, { page, bridge, access, identity, connect: session.connect, leaveOffice })
-  return { client, calls, session, setup, enrolment, confirm: async (form = FORM) => submit?.(form) }
+  return { client, calls, page, session, setup, enrolment, confirm: async (form = FORM) => submit?.(form) }
 }
 
 test('connecting to a server replaces the workspace, also if its answer is the state without other fields', async () => {
@@ -135,15 +136,17 @@ test('an enrolment that is retried after lost answers makes only one till', asyn
   expect(calls.filter((call) => call.endsWith('enroll'))).toHaveLength(2)
 })
 
-test('a scanned barcode is left to the till after the setup code was typed instead of scanned', () => {
-  const { enrolment } = browser(null)
+test('a scanned barcode is left to the till unless the button for scanning a setup code is shown', () => {
+  const { enrolment, page } = browser(null)
   const camera = new EventTarget()
   const scans: unknown[] = []
   camera.addEventListener('tobrena-barcode', enrolment.enrollScanned)
   camera.addEventListener('tobrena-barcode', ({ detail }: CustomEventInit) => scans.push(detail.text))
-  enrolment.enrollScan()
-  enrolment.enrollWithCode()
-  camera.dispatchEvent(new CustomEvent('tobrena-barcode', { detail: { text: '8991234567890' } }))
+  const scan = (text: string) => camera.dispatchEvent(new CustomEvent('tobrena-barcode', { detail: { text } }))
+  page.body.innerHTML = '<button data-action="enroll-scan"></button>'
+  scan('ABCDE-23456')
+  page.body.innerHTML = ''
+  scan('8991234567890')
   expect(scans).toEqual(['8991234567890'])
 })
 
