@@ -35,3 +35,16 @@ test('the receivables page repeats a failed request once the connection is back'
   pages.receivables()
   expect(served.receivables).toHaveBeenCalledTimes(2)
 })
+
+test('the receivables page shows another store if the next member doesn’t manage the chosen one', () => {
+  const stores = ['main', 'ubud'].map((id) => ({ id, name: id }))
+  const client = { state: shop({ stores }), page: { view: 'receivables' }, now: () => NOON, render() {} }
+  const served = { receivables: vi.fn(async () => null) }
+  const storeAllowed = vi.fn((_id: string) => true)
+  const deps = { served, storeAllowed } as unknown as Parameters<typeof createReceivables>[1]
+  const page = createReceivables(client as unknown as Parameters<typeof createReceivables>[0], deps)
+  page.actions['receivables-store']?.({ dataset: { id: 'ubud' } } as unknown as HTMLElement)
+  storeAllowed.mockImplementation((id) => id === 'main')
+  page.pages.receivables()
+  expect(served.receivables).toHaveBeenLastCalledWith({ at: NOON, storeId: 'main' })
+})

@@ -1,6 +1,7 @@
 import type { AccountKind } from '../../shared/accounts/rows.ts'
 import { type ReceivableRow, type ReceivablesReport, receivablesCsv } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { AGE_BUCKETS, type AgeBucket } from '../../shared/value/dues.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -60,7 +61,8 @@ export function createReceivables(client: ReceivablesClient, { document, served,
 
   /** Without “all shops”, if the user may only see some of them. */
   const shopOptions = () => reportStoreAccess(client.state.stores, storeAllowed, '').options(store)
-  const selectedShop = () => store || (shopOptions()[0]?.id ?? '')
+  /** The previous member may have chosen a shop that this one doesn't manage. */
+  const selectedShop = () => (findById(shopOptions(), store) ?? shopOptions()[0])?.id ?? ''
   /** Changes with the filters, after an outage, and with each payment or transfer that this device knows of. */
   const key = () => {
     const { accountPayments, valueReceipts, valueEntries } = client.state

@@ -1,3 +1,4 @@
+import { findById } from '../../shared/core/validate.ts'
 import { prepaidCsv } from '../../shared/prepaid/csv.ts'
 import type { LotMove } from '../../shared/prepaid/moves.ts'
 import { accountLabel, type PrepaidReport, type UpcomingLot } from '../../shared/prepaid/report.ts'
@@ -51,7 +52,8 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
 
   /** Without “all shops”, if the user may only see some of them. */
   const shopOptions = () => reportStoreAccess(client.state.stores, deps.storeAllowed, '').options(storeId)
-  const selectedShop = () => storeId || (shopOptions()[0]?.id ?? '')
+  /** The previous member may have chosen a shop that this one doesn't manage. */
+  const selectedShop = () => (findById(shopOptions(), storeId) ?? shopOptions()[0])?.id ?? ''
   const adjustAction = (lotId: string) => canRefund(client) && { action: 'prepaid-adjust', id: lotId }
   const expiryText = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayAndYear(expiresAt)}`
   const emptyText = (text: string) => html`<p class="muted">${text}</p>`
