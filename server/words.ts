@@ -6,7 +6,7 @@ import { digestLanguage, type PaperWords, paperWords } from '../shared/documents
 import { digestTexts } from '../shared/reports/digest-texts.ts'
 import type { State } from '../shared/state/model.ts'
 
-/** Texts that the server writes in mails and tables. Their language is the shop's setting, since there is no device. */
+/** Texts that the server writes in mails and tables. By default, their language is the shop's setting. */
 
 const TEXTS = { ...common, ...paperTexts, ...digestTexts }
 

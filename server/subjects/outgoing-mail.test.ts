@@ -62,20 +62,24 @@ test('the email of a refund receipt says that it is a refund', async () => {
   expect(mails).toMatchObject([{ text: expect.not.stringContaining('refund') }, { subject: refund, text: refund }])
 })
 
-test('emails have the language of the receipt if receipts follow each till’s language', async () => {
-  const { push, grant, owner, clock, mails } = await openTill()
+test('emails have the language of the till’s receipts if these follow each till’s language', async () => {
+  const { push, grant, owner, clock, mails, shop } = await openTill()
   mails.length = 0
   const signed = { actor: 'ana', grant }
   const sold = coffeeSale({ grant })
-  const presentation = receiptPresentation({}, { language: 'en' })
+  const issue = (saleId: string, language: string, by: object) =>
+    command('receipt.issue', { saleId, presentation: receiptPresentation({}, { language }) }, by)
   const to = 'budi@example.com'
   await push(
     sold,
-    command('receipt.issue', { saleId: sold.id, presentation }, signed),
+    issue(sold.id, 'en', signed),
     command('receipt.email', { saleId: sold.id, to }, signed),
     command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }, signed),
     command('statement.email', { accountId: 'villa', recipient: to }, signed),
   )
+  const soldElsewhere = coffeeSale({ deviceId: 'till-2' })
+  const received = [soldElsewhere, issue(soldElsewhere.id, 'id', { deviceId: 'till-2' })]
+  for (const row of received) shop().record({ kind: 'command', command: row })
   clock.now += HOUR
   await owner('GET /api/bootstrap')
   expect(mails).toMatchObject([

@@ -31,17 +31,16 @@ const RETRY_MS = 3_600_000
 
 type Letter = Omit<Mail, 'to'>
 
-/** The language in which a till issued this receipt, or the shop's last one. */
-function issuedLanguage(state: State, saleId: string): string | undefined {
-  const last = recentRows(state.receiptDocuments ?? []).findLast(({ kind }) => kind === 'original')
-  return frozenPresentation(state, saleId || (last?.saleId ?? ''))?.language
+/** The language in which a till issued this receipt; for a statement, the last one of the till that asked for it. */
+function issuedLanguage(state: State, { saleId, deviceId }: EmailRequest): string | undefined {
+  const originals = recentRows(state.receiptDocuments ?? []).filter(({ kind }) => kind === 'original')
+  const last = originals.findLast((row) => row.deviceId === deviceId) ?? originals.at(-1)
+  return frozenPresentation(state, saleId ?? last?.saleId ?? '')?.language
 }
 
-function composeLetter(
-  shopState: State,
-  { kind, saleId = '', accountId = '', period, at }: EmailRequest,
-): Letter | null {
-  const receiptLanguage = shopState.settings.receiptLanguage || issuedLanguage(shopState, saleId)
+function composeLetter(shopState: State, request: EmailRequest): Letter | null {
+  const { kind, saleId = '', accountId = '', period, at } = request
+  const receiptLanguage = shopState.settings.receiptLanguage || issuedLanguage(shopState, request)
   const words = mailWords(shopState, digestLanguage({ settings: { receiptLanguage } }))
   const { t, money, day, language } = words
   // Some lines, such as the tip's, take their language from the settings.
