@@ -18,6 +18,12 @@ import { selectOptions, shortPeriod } from './earnings.ts'
 
 export type PoolTerms = Omit<PoolOptions, 'retentions' | 'equalShare'> & { retention: number }
 
+/** The last day that is proposed. A pool that begins with a month ends with it, as wages do. */
+const lastPoolDay = (from: string): string =>
+  from.endsWith('-01')
+    ? shiftDay(`${shiftDay(from, MAX_POOL_DAYS).slice(0, -2)}01`, -1)
+    : shiftDay(from, MAX_POOL_DAYS - 1)
+
 /**
  * Terms from the day after the last pool to yesterday, with the options of that pool. They cover no more days than a
  * pool may.
@@ -25,7 +31,7 @@ export type PoolTerms = Omit<PoolOptions, 'retentions' | 'equalShare'> & { reten
 export function defaultTerms(last: ServicePool | undefined, today: string): PoolTerms {
   const yesterday = shiftDay(today, -1)
   const from = last ? shiftDay(last.to, 1) : `${yesterday.slice(0, 8)}01`
-  const [latestEnd = from] = [yesterday, shiftDay(from, MAX_POOL_DAYS - 1)].sort()
+  const [latestEnd = from] = [yesterday, lastPoolDay(from)].sort()
   const [, to = from] = [from, latestEnd].sort()
   const { basis = 'hours', rounding = 1000, includeUnsettled = false } = last?.options ?? {}
   // Weights that were set by hand apply again; days and hours don't, since they belong to the last period.

@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest'
+import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
 import { NOON, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
 import { initialNetwork, markNetworkRestored } from '../../client/network.ts'
 import { t } from '../../i18n.ts'
 import { pageWith } from '../../ui/fake-page.ts'
 import { html } from '../../ui/html.ts'
+import { defaultTerms } from './pool-terms.ts'
 import { createServicePoolUI } from './service-pool.ts'
 
 test('the service charge page offers the pool that was voided last again', () => {
@@ -48,6 +50,11 @@ test('the proposed period of a service pool ends yesterday, also if its page was
   expect(lastDay()).toBe('2026-12-29')
   now = '2027-01-01T04:00:00Z'
   expect(lastDay()).toBe('2026-12-31')
+})
+
+test('a pool that begins with a month is proposed until the end of that month', () => {
+  const pool = { to: '2027-01-31', options: {}, retentions: [] } as unknown as ServicePool
+  expect(defaultTerms(pool, '2027-03-03')).toMatchObject({ from: '2027-02-01', to: '2027-02-28' })
 })
 
 test('the preview of the service pool is requested again once the connection is back', async () => {
