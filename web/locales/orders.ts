@@ -40,10 +40,10 @@ export const orders = {
   'orders.held.age': { en: '{days} d', id: '{days} hr', fr: '{days} j' },
   // Taking an order
   'orders.create': { en: 'Take an order', id: 'Catat pesanan', fr: 'Prendre une commande' },
-  'orders.heldToday': {
-    en: 'A deposit of {amount} is held for today’s order {order}. To pay with it here, first cancel that order into store credit.',
-    id: 'Ada uang muka {amount} untuk pesanan {order} hari ini. Untuk memakainya di sini, batalkan dulu pesanan itu dan jadikan uang mukanya saldo refund.',
-    fr: 'Un acompte de {amount} est gardé pour la commande {order} d’aujourd’hui. Pour payer avec ici, annulez d’abord cette commande en avoir.',
+  'orders.heldForOrder': {
+    en: 'A deposit of {amount} is held for order {order}. To pay with it here, first cancel that order into store credit.',
+    id: 'Ada uang muka {amount} untuk pesanan {order}. Untuk memakainya di sini, batalkan dulu pesanan itu dan jadikan uang mukanya saldo refund.',
+    fr: 'Un acompte de {amount} est gardé pour la commande {order}. Pour payer avec ici, annulez d’abord cette commande en avoir.',
   },
   'orders.paidAtOnce': {
     en: 'This order is paid as it is handed over, so it can’t be saved.',

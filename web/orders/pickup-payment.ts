@@ -48,17 +48,18 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
   }
 
   /**
-   * Reminds of the customer's orders for today: somebody who came for one may be paying for a meal, and the deposit
-   * pays for that order alone.
+   * Reminds of the customer's orders for today and of late ones: somebody who came for one may be paying for a meal, and
+   * the deposit pays for that order alone.
    */
-  function heldToday(): Markup {
+  function heldForOrders(): Markup {
     const { state, page, money, now } = client
-    const isToday = (order: Engagement) => dayOf(order.dueAt) === dayOf(now())
+    const isDue = (order: Engagement) => dayOf(order.dueAt) <= dayOf(now())
     return html`${openEngagements(state)
-      .filter((order) => order.customerId === page.customerId && isToday(order))
+      .filter((order) => order.customerId === page.customerId && isDue(order))
       .map((order) => {
         const heldAmount = engagementHeld(state, order.id)
-        const text = heldAmount > 0 && t('orders.heldToday', { amount: money(heldAmount), order: displayNumber(order) })
+        const text =
+          heldAmount > 0 && t('orders.heldForOrder', { amount: money(heldAmount), order: displayNumber(order) })
         return text && statusLine(text, 'warn', 'ticket-paid')
       })}`
   }
@@ -77,7 +78,7 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
     // The cashier asks for the rest, and not for the price.
     headline(session) {
       const order = pickupOrderId(session)
-      if (!order) return heldToday()
+      if (!order) return heldForOrders()
       const paid = Math.min(session.total, sum(usableDeposits(order), remainingAmount))
       const surplus = engagementHeld(client.state, order) - session.total
       return html`${ticketPaidLine({ paid, due: session.total - paid }, client)}${
