@@ -181,6 +181,7 @@ export const paperTexts = {
   'statement.period': { en: 'Period: {from} → {to}', id: 'Periode: {from} → {to}', fr: 'Période : {from} → {to}' },
   'statement.opening': { en: 'Opening balance', id: 'Saldo awal', fr: 'Solde d’ouverture' },
   'statement.closing': { en: 'Balance due', id: 'Sisa tagihan', fr: 'Solde dû' },
+  'statement.left': { en: 'Left on {date}', id: 'Sisa per {date}', fr: 'Reste au {date}' },
   'statement.dueBy': { en: 'Due date', id: 'Jatuh tempo', fr: 'Échéance' },
   'statement.deposit': { en: 'Deposit held', id: 'Uang muka tersimpan', fr: 'Acompte détenu' },
   'statement.guarantee': { en: 'Guarantee held', id: 'Jaminan tersimpan', fr: 'Caution détenue' },

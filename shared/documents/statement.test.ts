@@ -80,6 +80,14 @@ test('a statement starts after the balance was last settled, unless a period is 
   expect(summarize(4, february)).toEqual([0, [100, -110], -10, '2026-02-01', 'null'])
 })
 
+test('a statement of a past month shows what is left after later payments', () => {
+  const paid = { ...post('paid', 60, '2026-03-02T01:00:00Z'), type: 'SETTLEMENT' }
+  const valueReceipts = [...(state.valueReceipts ?? []), paid] as unknown
+  const february = { from: '2026-02-01T00:00:00Z', to: '2026-02-28T00:00:00Z', at: '2026-03-10T00:00:00Z' }
+  const model = statementModel({ ...state, valueReceipts } as State, 'room', february)
+  expect(statementText(model, { ...words, width: 0 })).toContain('closing: Rp 100\nleft 2026-03-10: Rp 40\n')
+})
+
 test('a long statement is shortened to its last lines in a message, and still adds up', () => {
   const valueReceipts = Array.from({ length: 90 }, (_, at) => post(`${at}`, 7, '2026-03-05T01:00:00Z'))
   const model = statementModel({ ...state, valueReceipts } as unknown as State, 'room')

@@ -5,6 +5,7 @@ import {
   statementBetween,
   statementSinceSettled,
 } from '../accounts/statement.ts'
+import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
@@ -36,6 +37,7 @@ export function statementModel(
   const { kind, label, customerId } = account
   // Null if the due date of a charge isn't known here.
   const firstDue = dues.some((row) => row.leftOut) ? null : (dues.map((row) => row.dueAt).sort()[0] ?? null)
+  const unpaid = sum(dues, (row) => row.remaining)
   // If all lines are from one shop, the statement has its address.
   const shops = new Set(lines.map((line) => line.storeId))
   const [shop] = shops
@@ -56,6 +58,8 @@ export function statementModel(
     header: headerBlock(shops.size === 1 ? withShopDetails({ ...state, settings }, shop).settings : settings),
     opening,
     closing,
+    /** What is left of it now, if some was paid after the period. */
+    ...(to !== null && at !== null && to < at && unpaid < closing && { left: unpaid }),
     dueAt: firstDue,
     overdue: dues.some((row) => row.overdueDays > 0),
     lines: lines.map((line) => ({
@@ -141,7 +145,7 @@ export function statementText(
   model: StatementDocument,
   { t, money, date, width }: StatementWords & { width?: number | undefined },
 ): string {
-  const { header, refs, params, opening, closing, dueAt, pockets } = model
+  const { header, refs, params, opening, closing, left, dueAt, pockets } = model
   const columns = width ?? (params.paperWidth === NARROW_PAPER_MM ? COLUMNS.narrow : COLUMNS.wide)
   const rule = '-'.repeat(columns)
   const row = (label: string, amount: number) => alignedRow(label, money(amount), columns)
@@ -168,6 +172,7 @@ export function statementText(
     ...lines,
     rule,
     row(t('statement.closing'), closing),
+    left !== undefined && row(t('statement.left', { date: date(refs.at) }), left),
     dueAt && closing > 0 && alignedRow(t('statement.dueBy'), date(dueAt), columns),
     pockets.deposit !== 0 && row(t('statement.deposit'), pockets.deposit),
     pockets.guarantee !== 0 && row(t('statement.guarantee'), pockets.guarantee),

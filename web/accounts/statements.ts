@@ -122,7 +122,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     const button = (icon: string, label: string, action: string) =>
       tile(icon, label, action, id, { 'data-month': month })
     const buttons = html`<div class="action-tiles">${button('print', t('common.print'), 'tf-print')}${button('whatsapp', t('statement.whatsapp'), 'tf-whatsapp')}${button('mail', t('statement.email'), 'tf-email')}</div>`
-    const side = html`${balanceFigure(client.money, { amount: model.closing })}${monthField(statement, month)}${mailList(id)}`
+    const side = html`${balanceFigure(client.money, { amount: statement.closing })}${monthField(statement, month)}${mailList(id)}`
     showMoneySheet(client, t('folios.statement'), {
       name: 'folio-statement',
       side,
