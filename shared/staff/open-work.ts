@@ -14,9 +14,9 @@ import { assigneeOf } from './staff-documents.ts'
 
 /**
  * Sessions never close. After a count, a session is still offered for this long, since colleagues may still be
- * counting.
+ * counting. So are sessions and deliveries whose task was marked as done without a count.
  */
-const MAX_SESSION_IDLE_MS = 3 * 24 * 3_600_000
+const MAX_IDLE_MS = 3 * 24 * 3_600_000
 
 export function isShopManager({ staff }: Pick<State, 'staff'>, actorId: string): boolean {
   return actorId === DEPLOYMENT_OWNER || runsShop(findById(staff, actorId)?.role)
@@ -39,6 +39,18 @@ export const storeTeam = (state: State, storeId: string | null | undefined): Sta
 export const staffPendingCount = (state: Pick<State, 'tasks'>, actorId: string, storeId: string): number =>
   personalTasks(state, actorId, storeId).length
 
+/** True if the task of a session or delivery is done, and nobody has counted for days. */
+function isAbandoned(
+  { tasks }: Pick<State, 'tasks'>,
+  { taskId, lastCountAt }: Pick<CountSession, 'taskId' | 'lastCountAt'>,
+  now: string,
+): boolean {
+  const task = findById(tasks, taskId)
+  const endedAt = lastCountAt ?? task?.completedAt
+  if (!endedAt || (task && isOpenTask(task))) return false
+  return Date.parse(now) - Date.parse(endedAt) > MAX_IDLE_MS
+}
+
 /**
  * Count sessions that this person may join: those for them or the whole team, and for managers also those of others.
  * Leaves out sessions whose task is done and that had no count for days.
@@ -48,10 +60,7 @@ export function offeredSessions(state: State, actorId: string, storeId: string, 
   return state.staffSessions.filter((session) => {
     if (session.storeId !== storeId || session.status !== 'open') return false
     if (session.recount && state.staffConfig.recountEnabled === false) return false
-    const { lastCountAt } = session
-    const task = findById(state.tasks, session.taskId || session.id)
-    const isOver =
-      lastCountAt && !(task && isOpenTask(task)) && Date.parse(now) - Date.parse(lastCountAt) > MAX_SESSION_IDLE_MS
+    const isOver = isAbandoned(state, { ...session, taskId: session.taskId || session.id }, now)
     const assignee = sessionAssignee(state, session)
     return !isOver && (!assignee || assignee === actorId || isManager)
   })
@@ -63,9 +72,13 @@ function isOrderClosed({ documents }: State, { purchaseId }: ExpectedDelivery): 
   return order?.type === 'purchase_order' && !awaitsGoods(order)
 }
 
-export const expectedDeliveries = (state: State, storeId: string): ExpectedDelivery[] =>
+/** A delivery without an order that never comes is left out some days after its task was marked as done. */
+export const expectedDeliveries = (state: State, storeId: string, now: string): ExpectedDelivery[] =>
   state.staffExpectedDeliveries.filter(
-    (delivery) => delivery.storeId === storeId && delivery.status === 'expected' && !isOrderClosed(state, delivery),
+    (delivery) =>
+      delivery.storeId === storeId &&
+      delivery.status === 'expected' &&
+      !(delivery.purchaseId ? isOrderClosed(state, delivery) : isAbandoned(state, { taskId: delivery.id }, now)),
   )
 
 export const destinationOf = ({ destinationStoreId, storeId }: StaffTransfer): string => destinationStoreId || storeId

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { refusal, run } from '../testing/shop.ts'
-import { photo, staffCommand, stockIn, stockRoom } from '../testing/stock-room.ts'
+import { minute, photo, staffCommand, stockIn, stockRoom } from '../testing/stock-room.ts'
+import { expectedDeliveries, offeredSessions } from './open-work.ts'
 
 const saves = (overrides: object = {}) =>
   staffCommand('mia', 'task.save', { id: 't', title: 'Clean the fridge', ...overrides })
@@ -28,6 +29,17 @@ test('completing a task records who did it, and the task can’t be changed afte
     data: { taskTitle: 'Clean the fridge' },
   })
   expect(refusal(() => run(state, saves()))).toContain('TASK_COMPLETED')
+})
+
+test('a count and a delivery that never happen are offered until some days after their tasks are done', () => {
+  const announced = { id: 'in', storeId: 'main', lines: [{ itemId: 'beer' }] }
+  const delivery = staffCommand('mia', 'staff.delivery.expect', announced)
+  const state = run(stockRoom(), session, delivery, reports('mia', 'ses'), reports('mia', 'in'))
+  const offered = (at: string) => [
+    ...offeredSessions(state, 'mia', 'main', at),
+    ...expectedDeliveries(state, 'main', at),
+  ]
+  expect([minute(5), '2027-01-01T00:00:00.000Z'].map((at) => offered(at).length)).toEqual([2, 0])
 })
 
 test('a breakage report needs a photo and a reason as the store’s settings require', () => {

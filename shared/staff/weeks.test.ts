@@ -10,7 +10,7 @@ import { stockOf } from '../stock/ledger.ts'
 import { nextDeliveryFields } from '../stock/purchase-orders.ts'
 import { type Dice, dice } from '../testing/random-day.ts'
 import { run } from '../testing/shop.ts'
-import { photo, staffCommand, stockRoom } from '../testing/stock-room.ts'
+import { minute, photo, staffCommand, stockRoom } from '../testing/stock-room.ts'
 import { expectedDeliveries } from './open-work.ts'
 
 /**
@@ -54,8 +54,8 @@ function placeOrder(world: World, draw: Dice, at: number): void {
 }
 
 /** Delivers a random part of an expected order, at most half as much again as ordered. */
-function receiveExpected({ state, answered }: World, draw: Dice, storeId: string) {
-  const expected = expectedDeliveries(state, storeId).find(({ id }) => !answered.has(id))
+function receiveExpected({ state, answered }: World, draw: Dice, storeId: string, at: number) {
+  const expected = expectedDeliveries(state, storeId, minute(at)).find(({ id }) => !answered.has(id))
   const order = state.documents.find(({ id }) => id === expected?.purchaseId) as PurchaseOrder | undefined
   if (!expected || !order) return null
   answered.add(expected.id)
@@ -112,7 +112,7 @@ function moveRandomGoods(world: World, draw: Dice, at: number): void {
       queue('budi', 'staff.stockop.submit', { id, opType: 'loss', lines: [lineOf(goods, quantity)] })
     },
     () => {
-      const received = receiveExpected(world, draw, storeId)
+      const received = receiveExpected(world, draw, storeId, at)
       if (!received) return
       const { quantity: delivered, expectedId } = received
       const beerKey = slotKey(storeId, BEER)

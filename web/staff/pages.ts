@@ -208,7 +208,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   function workTiles(): Markup {
     const { state } = client
     const sessionCount = offeredSessions(state, actorId(), storeId(), client.now()).length
-    const deliveryCount = expectedDeliveries(state, storeId()).length
+    const deliveryCount = expectedDeliveries(state, storeId(), client.now()).length
     const transferCount = storeTransfers(state, storeId()).filter((transfer) =>
       transferStep(transfer, storeId(), isManager()),
     ).length
@@ -249,7 +249,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const { state, envelope } = client
     const openWork = [
       ...offeredSessions(state, actorId(), storeId(), client.now()),
-      ...expectedDeliveries(state, storeId()),
+      ...expectedDeliveries(state, storeId(), client.now()),
       ...storeTransfers(state, storeId()).filter((transfer) => transferStep(transfer, storeId(), isManager())),
       ...personalTasks(state, actorId(), storeId()),
     ]
@@ -304,7 +304,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     ]
     if (!enabled)
       return staffPage('staff-deliveries', tools, [storeAndDraftsLine(), disabledNotice('staff.receptionsOff')])
-    const expected = expectedDeliveries(client.state, storeId()).map(deliveryRow)
+    const expected = expectedDeliveries(client.state, storeId(), client.now()).map(deliveryRow)
     return staffPage('staff-deliveries', tools, [
       ...[storeAndDraftsLine(), hintText('staff.deliveryIntro')],
       ...[section(t('staff.section.expected'), expected), ownReports('delivery', 'reception')],
