@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { MenuDraft } from '../../shared/setup/menu-document.ts'
 import { command } from '../../shared/testing/shop.ts'
 import { openTill } from '../testing.ts'
 
@@ -35,4 +36,15 @@ test('a menu import turns photos and PDF pages into a draft, and is kept for a m
   expect(await owner(`GET ${ROOT}`)).toMatchObject([200, { remaining: 60, jobs: [] }])
   expect(await owner(`GET ${ROOT}/${id}`)).toMatchObject([404, { code: 'IMPORT_JOB_UNKNOWN' }])
   expect(first).toHaveLength(64)
+})
+
+test('an import that is opened again doesn’t create dishes that were added by hand meanwhile', async () => {
+  const { owner, clock } = await openTill()
+  const [, { id }] = await owner(`POST ${ROOT}`, { pages: [photo(30_000)], submit: true })
+  clock.now += 5_000
+  const readItems = async () => ((await owner(`GET ${ROOT}/${id}`))[1].draft as MenuDraft).items
+  const [first] = await readItems()
+  const typed = { id: 'typed', name: first?.name, price: first?.price }
+  await owner('POST /api/commands', { commands: [command('entity.upsert', typed, { entity: 'items' })] })
+  expect([first, (await readItems())[0]].map((line) => line?.action)).toEqual(['create', 'unchanged'])
 })

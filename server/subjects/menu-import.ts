@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { isEqualJson } from '../../shared/core/json.ts'
 import { DAY_MS, localDay } from '../../shared/core/time.ts'
 import { type MenuDraft, pdfPageCount } from '../../shared/setup/menu-document.ts'
 import { normalizeMenu } from '../../shared/setup/menu-draft.ts'
@@ -23,6 +24,8 @@ interface Job {
   sources: Source[]
   sentAt?: string
   appliedAt?: string
+  /** The transcribed menu, which imports of an earlier version lack. */
+  menu?: object
   draft?: MenuDraft
 }
 
@@ -77,17 +80,20 @@ export function menuImportRoutes(shop: Shop): Routes {
     return { id, status: jobStatus(job), createdAt, pageCount: pages.length, pages, sources }
   }
 
-  /** Has the menu read when somebody first asks for the result. */
+  /**
+   * Has the menu read when somebody first asks for the result. Until it is applied, its draft is compared with the
+   * current catalogue: the owner may have added a dish by hand since.
+   */
   function describeJob(job: Job) {
-    const isRead = ['done', 'applied'].includes(jobStatus(job))
-    if (isRead && !job.draft && shop.services) {
+    const status = jobStatus(job)
+    if (status === 'done' && shop.services && (job.menu || !job.draft)) {
       const { categories, items, modifierGroups = [] } = shop.state
-      const read = shop.services.readMenu(job.sources)
-      const draft = normalizeMenu(read, { catalog: { categories, items, modifierGroups } })
-      jobs.put(job.id, { ...job, draft })
+      const menu = job.menu ?? shop.services.readMenu(job.sources)
+      const draft = normalizeMenu(menu, { catalog: { categories, items, modifierGroups } })
+      if (!isEqualJson(draft, job.draft)) jobs.put(job.id, { ...job, menu, draft })
       return { ...summary(job), draft }
     }
-    return { ...summary(job), ...(isRead && { draft: job.draft }) }
+    return { ...summary(job), ...(['done', 'applied'].includes(status) && { draft: job.draft }) }
   }
 
   /** Deletes old imports, and pages that no other import uses. */
