@@ -2,7 +2,7 @@ import { type OrderCopy, type OrderLineInput, orderCopy, unchangedLine } from '.
 import { orderTotal } from '../../shared/orders/order-lines.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { engagementHeld, requireOpenEngagement } from '../../shared/value/orders.ts'
+import { engagementHeld, findEngagement, requireOpenEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
@@ -44,6 +44,10 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
         ...pickupData,
         lines: isSpecial ? readSpecialOrderFields(form, lines) : lines,
       })
+      // Customers who didn't come are expected again, at the new time.
+      if (findEngagement(client.state, id)?.status === 'no_show') {
+        await client.command('engagement.status', { id, status: 'to_make' })
+      }
       onSaved()
       finishSheet(client, t('orders.created', { number: displayNumber(order).slice(1) }))
       deps.openSheet(id)
