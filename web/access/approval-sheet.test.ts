@@ -87,11 +87,12 @@ test('an approval request names the action, its amount and its ceiling', () => {
   expect(unknown).toBe('Cash difference that the till did not know yet')
 })
 
-test('an approval request for a permission names what is done with it', () => {
+test.each([
+  ['table.move', 'restaurant.table.move', 'Table move'],
+  ['price.override', 'sale.complete', 'Type the price of an open-price item'],
+])('an approval request for the permission %s names what is done with it', (permission, type, name) => {
   const page = new GlobalWindow().document as unknown as Document
   const { approval } = createTestApproval('made', 'cashier', ['wayan', 'sari'], page)
-  approval
-    .ask([{ action: 'permission', permissions: ['table.move'] }], 'made', '', 'restaurant.table.move')
-    .catch(String)
-  expect(page.querySelector('[role="dialog"]')?.textContent).toContain('Table move')
+  approval.ask([{ action: 'permission', permissions: [permission] }], 'made', '', type).catch(String)
+  expect(page.querySelector('[role="dialog"]')?.textContent).toContain(name)
 })

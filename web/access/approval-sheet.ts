@@ -1,15 +1,16 @@
 import { approvalActionText } from '../../shared/access/approval-words.ts'
+import { permissionOf } from '../../shared/access/command-permissions.ts'
 import { storeView } from '../../shared/access/decision.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
+import type { PermissionId } from '../../shared/schemas/permissions.ts'
 import { roleBase, runsShop } from '../../shared/schemas/role-rights.ts'
 import type { Approval, ApprovalAction } from '../../shared/state/command.ts'
 import type { Client } from '../client/client.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 import { type Failure, failure } from '../device/failure.ts'
-import { formatNumber, t } from '../i18n.ts'
-import { commandLabel } from '../shell/refused-row.ts'
+import { formatNumber, t, tIf } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
@@ -91,12 +92,20 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     }
   }
 
-  /** The need of a permission doesn't tell what is done with it, so its row also names the command. */
+  /**
+   * The need of a permission doesn't tell what is done with it, so its row also names the command. A permission that
+   * only some commands of this type need, such as for a typed price, is named itself.
+   */
+  function permittedAction({ permissions = [] }: ApprovalNeed, type: string): string {
+    const [permission] = permissions as PermissionId[]
+    return tIf(permission === permissionOf(type) ? `syncStatus.type.${type}` : `permission.${permission}`) ?? ''
+  }
+
   const needRow = (need: ApprovalNeed, type: string) =>
     listRow({
       leading: uiIcon('approvals'),
       title: describeNeed(need),
-      ...(type && need.action === 'permission' && { subtitle: commandLabel(type) }),
+      ...(type && need.action === 'permission' && { subtitle: permittedAction(need, type) }),
     })
 
   const askManager = (

@@ -16,13 +16,15 @@ type GateAnswer = { proceed: true; approval?: Approval } | { part: number } | { 
 
 interface GateDeps {
   document: Document
-  askApproval(needs: readonly object[]): Promise<Approval>
+  askApproval(needs: readonly object[], author?: string, warning?: string): Promise<Approval>
 }
 
 interface OpenGate {
   layer: Layer
   availableCredit: number
   amount: number
+  /** The debt and the limit, also for the manager who approves. */
+  body: string
   answer(answer: GateAnswer): void
 }
 
@@ -66,7 +68,7 @@ export function createLimitGate(
     return new Promise((answer) => {
       // Closing the screen any other way cancels the charge.
       const layer = openLayer(document, screen, () => answer({ cancel: true }))
-      openGate = { layer, availableCredit, amount, answer }
+      openGate = { layer, availableCredit, amount, body, answer }
     })
   }
 
@@ -80,9 +82,8 @@ export function createLimitGate(
     const gate = openGate
     if (!gate) return
     try {
-      const approval = await askApproval([
-        { action: 'permission', permissions: ['account.settle'], amount: gate.amount },
-      ])
+      const need = { action: 'permission', permissions: ['account.settle'], amount: gate.amount }
+      const approval = await askApproval([need], undefined, gate.body)
       if (gate === openGate) closeGate({ proceed: true, approval })
     } catch (error) {
       // Without an approval, the other answers are still possible.

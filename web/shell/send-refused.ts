@@ -53,7 +53,7 @@ export interface SenderDeps {
   /** A grant from the server, or the one stored on this device. */
   verifyStaffPin(staffId: string, pin: string): Promise<StaffGrant | null>
   /** Asks a manager to approve what `author` did. */
-  askApproval(needs: unknown, author: string): Promise<Approval>
+  askApproval(needs: unknown, author: string, warning?: string, type?: string): Promise<Approval>
   askReason: AskReason
   /** Pays money out of the drawer. */
   payOut(payout: CashPayout): void
@@ -151,7 +151,7 @@ export function createRefusedSender(
     const catalog = client.envelope.catalogSnapshots?.[command.catalogVersion ?? ''] ?? null
     const needs = approvalNeeds(state, { ...command, role, catalog })
     const requested = needs.length ? needs : (command.approval?.actions ?? [])
-    const approval = requested.length ? { approval: await askApproval(requested, command.actor) } : {}
+    const approval = requested.length ? { approval: await askApproval(requested, command.actor, '', command.type) } : {}
     // No reason was asked for, since the till didn't know that the kitchen had received the dish.
     const isVoid = needs.some(({ action }) => action === 'void') && !command.data.voidReason
     if (isVoid) askReasonAndSend(row, approval)

@@ -28,7 +28,7 @@ import { createUnmade } from './unmade.ts'
 export interface TillServices {
   /** Runs an action as a button with this data would. */
   act(action: string, data?: DOMStringMap): unknown
-  askApproval(needs: readonly object[]): Promise<Approval>
+  askApproval(needs: readonly object[], author?: string, warning?: string): Promise<Approval>
   verifyStaffPin: StaffGrants['verifyStaffPin']
   /** Shows an item's stock and its history. */
   showStock(itemId: string): void
