@@ -11,7 +11,7 @@ import type { MenuChoice, MenuStep } from '../../shared/schemas/menus.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
-import { field, switchRow } from '../ui/fields.ts'
+import { createNaming, field, switchRow } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { switchSection } from '../ui/switch-section.ts'
@@ -91,13 +91,16 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
     const isSuitable = (item: Item) =>
       item.id !== itemId && !item.deleted && !item.menu && !item.soldByWeight && !item.variablePrice
     const items = client.state.items.filter(isSuitable)
-    return [...items.filter(isActive), ...items.filter((item) => !isActive(item))].flatMap((item) => {
+    const rows = [...items.filter(isActive), ...items.filter((item) => !isActive(item))].flatMap((item) => {
       const { id, variants = [] } = item
       const name = isActive(item) ? item.name : `${item.name} · ${t('item.notVisible')}`
       return variants.length
         ? variants.filter(isActive).map((variant) => ({ id: `${id}|${variant.id}`, name: `${name} · ${variant.name}` }))
         : { id: `${id}|`, name, price: item.price }
     })
+    // A select first contains only the row's own choice, so it can't tell namesakes apart.
+    const nameOf = createNaming(rows)
+    return rows.map((row) => ({ id: row.id, name: nameOf(row) }))
   }
   let choices: Choice[] = []
 
