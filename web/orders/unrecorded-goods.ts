@@ -47,7 +47,7 @@ export function createMissingGoodsCheck(client: GoodsClient, { catalog, askAppro
     /** The stock is recorded in the manager's name, so they read what and how much. */
     async function askManager() {
       const recorded = goods.map((row) => `${formatNumber(row.needed - row.stock)} × ${nameOf(row)}`)
-      const { staffId, grant } = await askApproval(recorded.map((name) => ({ action: 'stock', name })))
+      const { staffId, grant } = await askApproval([{ action: 'stock', name: recorded.join(', ') }])
       return { staffId, ...(grant && { grant }) }
     }
 
