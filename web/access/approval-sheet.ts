@@ -11,6 +11,7 @@ import type { Client } from '../client/client.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 import { type Failure, failure } from '../device/failure.ts'
 import { formatNumber, t, tIf } from '../i18n.ts'
+import { activeStaff } from '../ui/active-staff.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
@@ -46,10 +47,9 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
    */
   function approvers(author = client.actor()): Staff[] {
     const { state, page } = client
-    return storeView(state, page.activeStore).staff.filter(({ id, role, active }) => {
+    return activeStaff({ state: storeView(state, page.activeStore) }).filter(({ id, role }) => {
       const base = roleBase(state, role)
-      if (active === false || !runsShop(base)) return false
-      return base === 'owner' || id !== author
+      return runsShop(base) && (base === 'owner' || id !== author)
     })
   }
 

@@ -1,5 +1,5 @@
 import type { Shift } from '../../shared/cash/rows.ts'
-import { findById, isActive } from '../../shared/core/validate.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import { roleCan, runsShop, staffRole } from '../../shared/schemas/role-rights.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
@@ -8,6 +8,7 @@ import { finishSheet } from '../client/finish-sheet.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { formatDate, t } from '../i18n.ts'
+import { activeStaff } from '../ui/active-staff.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -60,7 +61,6 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     })}`
 
   const hasPersonalShifts = () => client.state.settings.personalShifts === true
-  const activeStaff = () => client.state.staff.filter(isActive)
 
   /**
    * Finds a colleague's open shift on this till, if it keeps the current cashier from opening their own. Personal
@@ -98,7 +98,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   /** Owners and managers open shifts for anyone, unless shifts are personal; others only for themselves. */
   const canOpenForAnyone = () => !hasPersonalShifts() && runsShop(client.role())
   /** The owner's key is no staff member, so there is no shift of its own to open. */
-  const hasNobodyToOpenFor = () => !canOpenForAnyone() && !findById(activeStaff(), client.actor())
+  const hasNobodyToOpenFor = () => !canOpenForAnyone() && !findById(activeStaff(client), client.actor())
 
   function operatorField(name: string, staff: readonly Staff[]): Markup {
     const actor = client.actor()
@@ -187,7 +187,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     if (!client.can('shift.manage')) {
       return gatePanel(t('shift.gateTitle'), t('auth.roleDenied'), switchUserButton())
     }
-    const staff = activeStaff()
+    const staff = activeStaff(client)
     if (!staff.length) {
       const create = client.role() === 'owner' && primary(t('shift.gateCreateStaff'), 'shift-create-staff')
       return gatePanel(t('shift.gateTitle'), t('shift.gateHint'), html`${notice(t('shift.noStaff'), 'warn')}${create}`)
@@ -210,7 +210,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   /** Shows the sheet that opens a shift. */
   function openShift(onOpened?: () => unknown): void {
-    const staff = activeStaff()
+    const staff = activeStaff(client)
     if (!staff.length) {
       if (client.role() !== 'owner') throw new Error(t('shift.noStaff'))
       deps.newMember(() => openShift(onOpened))

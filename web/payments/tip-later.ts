@@ -12,6 +12,7 @@ import { otherShopName } from '../client/other-shop.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
+import { activeStaff } from '../ui/active-staff.ts'
 import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -73,9 +74,7 @@ export function createTipLater(
     )
     const first = methods.find(({ type }) => type === 'cash') ?? methods[0]
     if (!first) throw new Error(t('error.SHIFT_REQUIRED'))
-    const team = state.staff
-      .filter(({ active }) => active !== false)
-      .map((row) => ({ id: row.id, name: row.name || row.id }))
+    const team = activeStaff({ state }).map(({ id, name }) => ({ id, name: name || id }))
     openFormLayer(document, {
       id: 'tip-sheet',
       title: t('tip.later'),

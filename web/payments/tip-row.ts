@@ -22,6 +22,7 @@ import { payFigures } from '../checkout/rehearsal.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
+import { activeStaff } from '../ui/active-staff.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
@@ -137,7 +138,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   }
 
   function memberChips({ staff }: ReturnType<typeof tipOf>): Markup | false {
-    const team = client.state.staff.filter(({ active }) => active !== false)
+    const team = activeStaff(client)
     return (
       team.length > 1 &&
       !hasPooledTips(client.state, page.activeStore) &&
