@@ -1,6 +1,6 @@
 import type { MoveDescription, ReceivableMove } from '../accounts/rows.ts'
 import { sum } from '../core/money.ts'
-import { rowById, rowsWith } from '../core/row-index.ts'
+import { rowById } from '../core/row-index.ts'
 import { type PlainObject, valueById } from '../core/validate.ts'
 import { formatNumber } from '../core/words.ts'
 import { effectiveSale } from '../receipts/records.ts'
@@ -20,11 +20,22 @@ import { stayIfAmbiguous } from './stays.ts'
 
 const NAMED_GOODS = 3
 
+/** Names that several customers have, by list. Not by an index of rows, since customers may be renamed. */
+const sharedNamesCache = new WeakMap<State['customers'], ReadonlySet<string>>()
+
+function sharedNames(customers: State['customers']): ReadonlySet<string> {
+  const cached = sharedNamesCache.get(customers)
+  if (cached) return cached
+  const [names, shared] = [new Set<string>(), new Set<string>()]
+  for (const { name } of customers) (names.has(name) ? shared : names).add(name)
+  sharedNamesCache.set(customers, shared)
+  return shared
+}
+
 /** The phone or e-mail address of a customer, if another one has the same name. */
 export function contactIfAmbiguous({ customers }: State, customerId: string | null | undefined): string {
   const customer = rowById(customers, customerId)
-  const isUnique = !customer || rowsWith(customers, 'name', customer.name).length === 1
-  return isUnique ? '' : customer.phone || customer.email || ''
+  return customer && sharedNames(customers).has(customer.name) ? customer.phone || customer.email || '' : ''
 }
 
 /**

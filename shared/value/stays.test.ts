@@ -39,6 +39,16 @@ test('accounts of customers with the same name are told apart by phone or e-mail
   ])
 })
 
+test('a renamed customer’s account shows the phone number only while another customer has that name', () => {
+  const customers = ['Budi', 'Ibu Sari', 'Made'].map((name, index) => ({ id: `${index}`, name, phone: `081${index}` }))
+  let state = shop({ customers } as never)
+  const titleAs = (name: string) => {
+    state = run(state, command('entity.upsert', { id: '0', name }, { entity: 'customers' }))
+    return accountTitle(state, customerAccountId('0'))
+  }
+  expect(['Budi', 'Budi Santoso', 'Ibu Sari'].map(titleAs)).toEqual(['Budi', 'Budi Santoso', 'Ibu Sari (0810)'])
+})
+
 test('charges of a stay are due on the day of departure, also after it changes', () => {
   const methods = [{ id: 'room', name: 'Room', type: 'account', active: true }]
   const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa', dueAt: noon(5) }]
