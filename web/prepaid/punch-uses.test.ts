@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { NOON, run } from '../../shared/testing/shop.ts'
+import { command, NOON, run } from '../../shared/testing/shop.ts'
 import { passLine, sell, studio } from '../../shared/testing/studio.ts'
 import type { Client } from '../client/client.ts'
 import { createPunchUses } from './punch-uses.ts'
@@ -59,4 +59,11 @@ test('a punch card isn’t used for a free item that it covers', () => {
   const { soldLines, linePill } = usesIn({ ...nine, items }, [line('a')])
   expect(soldLines([line('a')])).toEqual([line('a')])
   expect(linePill(0)).toBe('')
+})
+
+test('a use that a manager added without an amount pays for nothing', () => {
+  const change = { customerId: 'sari', lotId: 'p:1', units: 1, reason: 'Gift' }
+  const basket = [line('a'), line('b')]
+  const { soldLines } = usesIn(run(nine, command('value.adjust', change)), basket)
+  expect(soldLines(basket).map(({ redeem }) => redeem !== undefined)).toEqual([true, false])
 })

@@ -55,10 +55,15 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
   const cardsFor = ({ itemId }: BasketLine, lots: readonly PrepaidLot[]): PrepaidLot[] =>
     lots.filter(({ eligible }) => lineEligible(client.state, eligible, { itemId }))
 
+  /** Leaves out uses that were added without their amount: the shop server refuses them too. */
   function customerCards(): PrepaidLot[] {
     if (!isEnabled() || !page.customerId) return []
     const lots = prepaidLots(client.state, { account: customerAccountId(page.customerId), at: client.now() })
-    return lots.filter((lot) => !lot.expired && (lot.remainingUnits ?? 0) > 0)
+    return lots.flatMap((lot) => {
+      const { expired, remaining, remainingUnits = 0, unitValue = 0 } = lot
+      const paidUnits = Math.min(remainingUnits, Math.ceil(remaining / unitValue))
+      return !expired && paidUnits > 0 ? { ...lot, remainingUnits: paidUnits } : []
+    })
   }
 
   /** The items that each voucher for a service can pay. */
