@@ -4,6 +4,7 @@ import { costOf } from '../stock/average-cost.ts'
 import type { PurchaseOrder, PurchaseReceipt } from '../stock/document-rows.ts'
 import { refusal, run } from '../testing/shop.ts'
 import { approveDocument, photo, staffCommand, stockIn, stockRoom } from '../testing/stock-room.ts'
+import { personalTasks } from './open-work.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
 const order = (overrides: object = {}) =>
@@ -86,6 +87,13 @@ test('an announced delivery can be approved after an item stopped tracking its s
   const counted = receives([...beer(24), { itemId: 'rice', quantity: 1 }])
   const promised = run(stockRoom(), announces({ purchaseId: null, lines }), edit, counted, approveDocument('in', 9))
   expect([stockIn(promised, 'beer'), stockIn(promised, 'rice')]).toEqual([12, 6])
+})
+
+test('counting a delivery is no open task once its purchase order is received or cancelled', () => {
+  const state = run(stockRoom(), order(), announces())
+  const receipt = order({ id: 'rc', type: 'purchase_receipt', status: 'received', purchaseId: 'po' })
+  const states = [state, run(state, receipt), run(state, order({ status: 'cancelled' }))]
+  expect(states.map((each) => personalTasks(each, 'budi', 'main').length)).toEqual([1, 0, 0])
 })
 
 test('a rejected delivery is expected again, with its task', () => {

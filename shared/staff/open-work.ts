@@ -25,10 +25,19 @@ export function isShopManager({ staff }: Pick<State, 'staff'>, actorId: string):
 export const isOpenTask = ({ status, completedAt }: Task): boolean =>
   !completedAt && status !== 'completed' && status !== 'done' && status !== 'cancelled'
 
+type TaskState = Pick<State, 'tasks' | 'staffExpectedDeliveries' | 'documents'>
+
+/** True if the task is to count a delivery whose order is closed. */
+export function isDeliveryOver(state: TaskState, { type, refId }: Task): boolean {
+  const delivery = type === 'delivery' ? findById(state.staffExpectedDeliveries, refId) : undefined
+  return delivery !== undefined && isOrderClosed(state, delivery)
+}
+
 /** Open tasks of this person, and those of the whole team. */
-export function personalTasks({ tasks }: Pick<State, 'tasks'>, actorId: string, storeId: string): Task[] {
+export function personalTasks(state: TaskState, actorId: string, storeId: string): Task[] {
   const isForActor = (task: Task) => [null, actorId].includes(assigneeOf(task))
-  return tasks.filter((task) => (!task.storeId || task.storeId === storeId) && isForActor(task) && isOpenTask(task))
+  const isOpen = (task: Task) => isOpenTask(task) && !isDeliveryOver(state, task)
+  return state.tasks.filter((task) => (!task.storeId || task.storeId === storeId) && isForActor(task) && isOpen(task))
 }
 
 /** Active members who work in the store: others could neither see nor finish what they are asked to do there. */
@@ -36,7 +45,7 @@ export const storeTeam = (state: State, storeId: string | null | undefined): Sta
   state.staff.filter((member) => isActive(member) && staffInStore(state, member, storeId))
 
 /** Counts the open tasks of this person and of the whole team. */
-export const staffPendingCount = (state: Pick<State, 'tasks'>, actorId: string, storeId: string): number =>
+export const staffPendingCount = (state: TaskState, actorId: string, storeId: string): number =>
   personalTasks(state, actorId, storeId).length
 
 /** True if the task of a session or delivery is done, and nobody has counted for days. */
@@ -67,7 +76,7 @@ export function offeredSessions(state: State, actorId: string, storeId: string, 
 }
 
 /** True if the office has already received or cancelled the order of a delivery. */
-function isOrderClosed({ documents }: State, { purchaseId }: ExpectedDelivery): boolean {
+function isOrderClosed({ documents }: Pick<State, 'documents'>, { purchaseId }: ExpectedDelivery): boolean {
   const order = purchaseId ? rowById(documents, purchaseId) : undefined
   return order?.type === 'purchase_order' && !awaitsGoods(order)
 }

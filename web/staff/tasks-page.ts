@@ -3,7 +3,7 @@ import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { editedMembers } from '../../shared/schemas/changes.ts'
-import { storeTeam } from '../../shared/staff/open-work.ts'
+import { isDeliveryOver, storeTeam } from '../../shared/staff/open-work.ts'
 import type { Task } from '../../shared/staff/rows.ts'
 import { assigneeOf } from '../../shared/staff/staff-documents.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
@@ -37,7 +37,8 @@ interface TasksDeps {
 }
 
 export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksDeps) {
-  const isDone = ({ status, completedAt }: Task) => status === 'completed' || Boolean(completedAt)
+  const isDone = (task: Task) =>
+    task.status === 'completed' || Boolean(task.completedAt) || isDeliveryOver(client.state, task)
 
   /** The field may contain any text: only real images are shown. */
   const taskPhoto = (photo: string | null | undefined) =>
