@@ -19,6 +19,7 @@ import { reorderRule } from './reorder-rules.ts'
 import {
   assertDays,
   assertInstant,
+  EXIT_CANCEL_TYPES,
   EXIT_TYPES,
   isWarehouse,
   REPLENISH_DEFAULTS,
@@ -111,7 +112,8 @@ export const hasSalesBetween = (store: Store, movements: readonly TimedMovement[
 
 /**
  * Returns a function that sums the demand in a slot's movements: what a shop sold, without voided and free goods, or
- * what other shops took from a warehouse. Create it once per report. Yields after each receipt that it reads.
+ * what other shops took from a warehouse, without cancelled transfers. Create it once per report. Yields after each
+ * receipt that it reads.
  */
 export function demandReader(state: State, store: Store) {
   const voidedIds = new Set([...voidedSaleIds(state), ...(state.history?.voided ?? [])])
@@ -122,7 +124,11 @@ export function demandReader(state: State, store: Store) {
     to: number,
   ): Generator<void, number> {
     const exits = movements.filter(matchDemand(store, from, to))
-    if (isWarehouse(store)) return roundQuantity(-sum(exits, ({ row }) => row.quantity))
+    if (isWarehouse(store)) {
+      const returns = movements.filter(({ at, row }) => at >= from && at < to && EXIT_CANCEL_TYPES.includes(row.type))
+      // A transfer that was sent before `from` may have been cancelled since.
+      return Math.max(0, roundQuantity(-sum([...exits, ...returns], ({ row }) => row.quantity)))
+    }
     const bySale = new Map<string, number>()
     for (const { row } of exits) {
       if (!voidedIds.has(row.refId)) bySale.set(row.refId, (bySale.get(row.refId) ?? 0) - row.quantity)

@@ -101,6 +101,17 @@ test('the demand for an item leaves out days without stock, voided sales and goo
   expect(demandReport(state, { storeId: 'depot', at: AT })).toMatchObject({ warehouse: true, rows: [{ sold: 0 }] })
 })
 
+test('cancelled transfers are no demand for the goods of a warehouse', () => {
+  const storeId = 'depot'
+  const movements = movementsOf(
+    [50, 100, { storeId }],
+    [20, -6, { storeId, type: 'staff_transfer_shipped' }],
+    [9, -60, { storeId, type: 'staff_transfer_shipped' }],
+    [8, 60, { storeId, type: 'staff_transfer_cancelled' }],
+  )
+  expect(demandOf(shopWith(movements), { storeId, itemId: 'tea', at: AT }).sold).toBe(6)
+})
+
 test('the demand for an item that was never in stock is marked as insufficient data', () => {
   const read = (more: Partial<Item>, at = AT) =>
     demandOf({ ...shopWith([]), items: [tea(more)] }, { storeId: 'main', itemId: 'tea', at })
