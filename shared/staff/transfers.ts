@@ -170,8 +170,8 @@ export function approveTransfer(state: State, command: Command<TransferApproval>
 }
 
 /**
- * Books the goods of a transfer out of a shop, or into one. Received goods keep the cost that they had in the source
- * shop.
+ * Books the goods of a transfer out of a shop, or into one. They come in, or come back, at the cost that they had in the
+ * source shop.
  */
 function moveGoods(
   state: State,
@@ -188,7 +188,7 @@ function moveGoods(
     const variantId =
       item && !isOutgoing ? arrivalVariant({ item, variantId: line.variantId }, storeId) : line.variantId
     const unitCost = shippedCosts?.[lineKey(line)] ?? 0
-    const hasKnownCost = type === 'staff_transfer_received' && unitCost > 0
+    const hasKnownCost = !isOutgoing && unitCost > 0
     const goods = { itemId, variantId, storeId, delta: isOutgoing ? -quantity : quantity, type, reason }
     return { ...goods, ...(hasKnownCost && { unitCost, valued: true }) }
   })

@@ -120,6 +120,8 @@ test('the goods of a sent shipment can’t be changed, and arrive at the cost th
 
   const cancelled = run(dearer, save({ status: 'cancelled' }))
   expect([stockAt(cancelled, 'main'), stockAt(cancelled, 'annex')]).toEqual([5, 0])
+  // 2 at 1500 and 3 at 1000.
+  expect(cancelled.stockCosts).toEqual({ A: { main: { _: 1200 } } })
   expect(storedDocument(cancelled)).toMatchObject({ shipped: true, receivedAt: null, stockApplied: false })
 })
 

@@ -80,12 +80,11 @@ export function shipmentCommand(state: State, command: Command, draft: DocumentD
     const arrive = (storeId: string, type: string): StockChange => ({
       ...move(storeId, quantity, type),
       variantId: wasSent ? arrivalVariant(line, storeId) : variantId,
+      ...(unitCost > 0 && { unitCost, valued: true }),
     })
     return [
       ...(isSending ? [move(origin, -quantity, 'transfer_shipped')] : []),
-      ...(isReceiving && toStoreId
-        ? [{ ...arrive(toStoreId, 'transfer_received'), ...(unitCost > 0 && { unitCost, valued: true }) }]
-        : []),
+      ...(isReceiving && toStoreId ? [arrive(toStoreId, 'transfer_received')] : []),
       ...(wasSent && isCancelling ? [arrive(origin, 'transfer_cancelled')] : []),
     ]
   })
