@@ -234,6 +234,13 @@ describe('a punch card', () => {
   })
 })
 
+test('a gift card whose sale was voided can be sold again', () => {
+  const sold = run(state, sell([giftCardLine(200_000)], 200_000, { id: 's' }))
+  const again = sell([giftCardLine(50_000)], 50_000)
+  expect(refusal(() => run(sold, again))).toContain('CODE_TAKEN')
+  expect(balance(run(sold, refundLines('s', [[1, 1]], { void: true }), again), card)).toBe(50_000)
+})
+
 test('prepaid value can’t be reduced below zero, and its rest is recorded when it expires', () => {
   const sold = run(state, sell(['pass', giftCardLine(50_000)], 145_000, { id: 's' }))
   const adjust = (data: object, type = 'value.adjust') =>

@@ -49,6 +49,19 @@ export function valueAmount(item: Item, price: unknown, path: string): number {
   return amount
 }
 
+/**
+ * False if no card has this code, or if its whole value was refunded, as by a void: then it can be sold again.
+ * Third-party servers never take a code twice.
+ */
+export function isCardTaken(state: State, code: string): boolean {
+  if (!cardExists(state, code)) return false
+  const lots = state.thirdParty ? [] : prepaidLots(state, { account: cardAccount(code) })
+  // What was spent can't be refunded.
+  const isRefunded = ({ paid, refunded, remaining }: PrepaidLot) =>
+    refunded !== undefined && refunded === paid && remaining === 0
+  return !lots.length || !lots.every(isRefunded)
+}
+
 function valueAccount(state: State, item: Item, { code }: BasketLine, options: ValueLineOptions): string {
   const { path, customerId, codes } = options
   if (!isBearerValue(item)) {
@@ -58,7 +71,7 @@ function valueAccount(state: State, item: Item, { code }: BasketLine, options: V
   }
   if (code == null) fail('INVALID_CODE', `${path}.code: a bearer card needs the code the till drew`)
   const cardCode = assertCode(code, `${path}.code`)
-  if (codes.has(cardCode) || cardExists(state, cardCode)) {
+  if (codes.has(cardCode) || isCardTaken(state, cardCode)) {
     fail('CODE_TAKEN', `${path}.code ${maskCode(cardCode)} is already a card`)
   }
   codes.add(cardCode)

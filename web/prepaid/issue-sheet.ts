@@ -1,8 +1,9 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import { cardCodeFor, groupCode, newCardCode, normalizeCardCode, resolveCard } from '../../shared/value/cards.ts'
+import { cardCodeFor, groupCode, newCardCode, normalizeCardCode } from '../../shared/value/cards.ts'
 import { isBearerValue, isServiceVoucher } from '../../shared/value/value-items.ts'
+import { isCardTaken } from '../../shared/value/value-lines.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
@@ -75,8 +76,8 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
     const scanned = formText(form, 'scanned')
     const code = scanned ? normalizeCardCode(scanned) : newCode
     if (!code) throw new FieldError('scanned', t('error.INVALID_CODE'))
-    if (resolveCard(client.state, code)) throw new FieldError('scanned', t('error.CODE_TAKEN'))
     const ref = cardCodeFor(client.state, code)
+    if (isCardTaken(client.state, ref)) throw new FieldError('scanned', t('error.CODE_TAKEN'))
     deps.codes.set(ref, code)
     return ref
   }
