@@ -1,8 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { csv } from '../../shared/core/csv.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
+import { pageWith } from '../ui/fake-page.ts'
+import type { LiveMarkup } from '../ui/live.ts'
+import { createPageDrawer } from '../ui/page-drawer.ts'
 import { mergedById } from './review-history.ts'
 import { createPaymentReview, reviewCsvRows } from './review-page.ts'
 
@@ -45,4 +48,22 @@ test('the payments page ignores a chosen tag that only another shop has', async 
   await new Promise((resolve) => setTimeout(resolve))
   page.activeStore = 'beach'
   expect(pages['payment-review']().text).toContain('B-1')
+})
+
+test('a typed search stays in its field while the last payments of the list are drawn', () => {
+  const frames: Array<() => void> = []
+  vi.stubGlobal('requestAnimationFrame', (frame: () => void) => frames.push(frame))
+  vi.stubGlobal('requestIdleCallback', (work: () => void) => work())
+  const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 5 }]
+  const sales = Array.from({ length: 25 }, (_, at) => ({ id: `${at}`, type: 'SALE', number: `A-${at}`, payments }))
+  const client = { state: shop({ sales } as never), page: createPageMemory(), money: String } as unknown as Client
+  const older = { partial: () => false, windowFrom: () => '' } as never
+  const { body } = pageWith()
+  const { pages } = createPaymentReview(client, { document: {} as Document, older })
+  createPageDrawer(() => body)('payment-review', pages['payment-review']() as LiveMarkup)
+  const field = body.querySelector('input') as HTMLInputElement
+  field.value = 'A-1'
+  for (const frame of frames) frame()
+  expect(body.querySelector('input')?.value).toBe('A-1')
+  vi.unstubAllGlobals()
 })

@@ -105,7 +105,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     return html`<button type="button" class="${classes('chip', on && 'active', options.asks && !on && 'is-asking')}" ${dataAttr('payrev-toggle', name)} aria-pressed="${String(on)}" ${options.disabled && html`disabled`}>${label}</button>`
   }
 
-  function filterFields(all: readonly ReviewRow[]): Markup {
+  function filterFields(all: readonly ReviewRow[]): readonly Markup[] {
     const { methods, tags, methodId, tag } = filterChoices(all)
     const attrsFor = (name: string) => ({ attrs: { 'data-payrev': name } })
     const choice = (key: string, rows: ReadonlyArray<{ id: string; name: string }>) => [
@@ -114,9 +114,12 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     ]
     const tagRows = [...tags].map((name) => ({ id: name, name }))
     const isFiltered = Boolean(methodId || tag || filter.from || filter.to)
-    return html`${phoneFold(reviewText('filters'), isFiltered)}<div class="payment-filters" role="group" aria-label="${reviewText('filters')}">
+    return [
+      phoneFold(reviewText('filters'), isFiltered),
+      html`<div class="payment-filters" role="group" aria-label="${reviewText('filters')}">
       ${field('methodId', reviewText('method'), methodId, 'select', { options: choice('allMethods', methods), ...attrsFor('methodId') })}${field('tag', reviewText('tag'), tag, 'select', { options: choice('allTags', tagRows), ...attrsFor('tag') })}
-      ${field('from', reviewText('from'), filter.from, 'date', attrsFor('from'))}${field('to', reviewText('to'), filter.to, 'date', attrsFor('to'))}</div>`
+      ${field('from', reviewText('from'), filter.from, 'date', attrsFor('from'))}${field('to', reviewText('to'), filter.to, 'date', attrsFor('to'))}</div>`,
+    ]
   }
 
   /** Also moves `filter.page` back to the last page if there are fewer now: call this before using it. */
