@@ -41,7 +41,7 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
     const form = forms[entity]?.()
     if (!form) throw new Error(t('edit.unknownType'))
     const fields = form.fields.slice(1, 3)
-    const query = client.page.search.toLowerCase()
+    const query = client.page.search.trim().toLowerCase()
     const rows = rowsOf<FormRow>({ ...client.state }, entity).filter((row) => !query || searchText(row).includes(query))
     const canEdit = client.can('catalog.write')
     const counts = entity === 'categories' ? itemCountsByCategory() : null

@@ -67,7 +67,7 @@ export function createPromotionsUI(client: PromotionsClient) {
 
   function promotionTable(): Markup {
     const { state, money, page } = client
-    const query = page.search.toLowerCase()
+    const query = page.search.trim().toLowerCase()
     const rows = (state.promotions ?? [])
       .map((promotion) => ({ promotion, targets: promotionTargetNames(state, promotion).join(', ') }))
       .filter(({ promotion, targets }) => `${promotion.name} ${targets}`.toLowerCase().includes(query))

@@ -48,7 +48,7 @@ export function createTileCatalogue() {
   /** The items that match, in the order of the till. */
   const matching = ({ items }: State, { category, search, frozenCount }: TileFilter): readonly Item[] =>
     matchingMemo([items, category, search, frozenCount], () => {
-      const query = search.toLowerCase()
+      const query = search.trim().toLowerCase()
       const found = items.filter(
         (item, index) =>
           (frozenCount === null || index < frozenCount) &&
