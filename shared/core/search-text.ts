@@ -4,6 +4,9 @@ import type { PlainObject } from './validate.ts'
 const EXCLUDED_KEYS = ['pin', 'pinHash', 'pinSalt', 'photo']
 const texts = new WeakMap<PlainObject, string>()
 
+/** Receipts show their number as #A1-12, and it is stored without the #. */
+export const receiptQuery = (typed: string): string => typed.trim().toLowerCase().replace(/^#/, '')
+
 /** Searches match any value of a record. */
 export function searchText(row: PlainObject): string {
   const cached = texts.get(row)

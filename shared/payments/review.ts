@@ -1,5 +1,6 @@
 import { groupBy } from '../core/groups.ts'
 import { sum, sumsBy } from '../core/money.ts'
+import { receiptQuery } from '../core/search-text.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { saleCustomerOf } from '../customers/sale-customer.ts'
 import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
@@ -156,7 +157,7 @@ function matchesText({ label, number, payer = '', name, tags }: ReviewRow, searc
 
 export function filterPaymentRows(rows: readonly ReviewRow[], filter: ReviewFilter): ReviewRow[] {
   const { missing, missingTransfers, methodId, from, to, tag, query = '' } = filter
-  const searchText = query.trim().toLowerCase()
+  const searchText = receiptQuery(query)
   return rows.filter((row) => {
     const day = from || to ? proofBusinessDay(row.at) : ''
     return (
