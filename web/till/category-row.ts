@@ -27,8 +27,9 @@ export function createCategoryRow(
 
   function categoryRow(favorites?: Markup | false): Markup {
     const { categories } = client.state
-    // The category was deleted in the office.
-    if (page.category !== FAVORITES && !findById(categories, page.category)) chooseCategory(page, ALL_ITEMS)
+    // The category was deleted in the office. Choosing one again would hide what "Show more" added.
+    const isCategory = page.category !== ALL_ITEMS && page.category !== FAVORITES
+    if (isCategory && !findById(categories, page.category)) chooseCategory(page, ALL_ITEMS)
     const chip = (id: string, name: string) => {
       const isChosen = id === page.category
       return html`<button type="button" class="chip${isChosen && ' active'}" aria-pressed="${String(isChosen)}" ${dataAttr('category', id)}>${name}</button>`

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { item } from '../../shared/testing/shop.ts'
+import { raiseListLimit } from '../client/on-screen.ts'
 import { plainText } from '../ui/html.ts'
 import { fakeTill } from './fake-till.ts'
 
@@ -43,6 +44,8 @@ test('a long catalogue is shown in pages, and can be searched by code', () => {
   })
   const drawn = () => till.screen.pages.pos().text.match(/data-action="add-item"/g)?.length ?? 0
   expect([drawn(), plainText(till.screen.pages.pos())]).toEqual([120, expect.stringContaining('Show 2 more')])
+  raiseListLimit(till.page, 240)
+  expect(drawn()).toBe(122)
   till.page.search = 'ab9'
   expect(drawn()).toBe(1)
 })
