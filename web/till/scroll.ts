@@ -68,7 +68,8 @@ export function createScrollKeeper(page: Document, memory: PageMemory) {
   function keepScroll(): () => void {
     const key = [memory.view, memory.category, memory.search].join('|')
     if (key !== lastKey) {
-      toRestore = null
+      // What was searched or chosen is shown from its first tile on.
+      toRestore = offsets.get('.catalog-pane') ? new Map([['.catalog-pane', 0]]) : null
       offsets.clear()
     } else if (!toRestore) {
       const moved = [...offsets].filter(([, offset]) => offset !== 0)
