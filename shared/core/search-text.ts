@@ -4,6 +4,14 @@ import type { PlainObject } from './validate.ts'
 const EXCLUDED_KEYS = ['pin', 'pinHash', 'pinSalt', 'photo']
 const texts = new WeakMap<PlainObject, string>()
 
+/** Sizes are listed as "Rice · 1 kg", and people type "rice 1 kg". */
+export const goodsText = (text: string): string =>
+  text
+    .toLowerCase()
+    .split(/[\s·]+/)
+    .join(' ')
+    .trim()
+
 /** Receipts show their number as #A1-12, and it is stored without the #. */
 export const receiptQuery = (typed: string): string => typed.trim().toLowerCase().replace(/^#/, '')
 

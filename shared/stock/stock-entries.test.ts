@@ -14,6 +14,7 @@ const items = [
 test('a search for goods first lists names that start with the text, then other names, then codes', () => {
   const labels = searchEntries({ items }, ' TEA ').map(({ label }) => label)
   expect(labels).toEqual(['Tea · Large', 'Iced tea', 'Steak', 'Mug · Blue', 'Mug · Red'])
+  expect(searchEntries({ items }, 'tea  large').map(({ label }) => label)).toEqual(['Tea · Large'])
   expect(searchEntries({ items }, ' ')).toEqual([])
 })
 

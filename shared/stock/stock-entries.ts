@@ -1,3 +1,4 @@
+import { goodsText } from '../core/search-text.ts'
 import { isActive } from '../core/validate.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
@@ -35,7 +36,7 @@ function indexEntry(item: Item, variant?: Variant): IndexedEntry {
   const label = variant ? `${item.name} · ${variantName}` : item.name
   const codes = [...itemCodes(item), ...(variant ? itemCodes(variant) : [])].map((code) => code.toLowerCase())
   const entry = { itemId: item.id, ...(variant && { variantId: variant.id }), name: item.name, variantName, label }
-  return { ...entry, text: label.toLowerCase(), codes }
+  return { ...entry, text: goodsText(label), codes }
 }
 
 const entryCache = new WeakMap<readonly Item[], readonly IndexedEntry[]>()
@@ -57,7 +58,7 @@ function indexedEntries(items: readonly Item[]): readonly IndexedEntry[] {
 function matchRank({ text, codes }: IndexedEntry, words: string): number | null {
   if (codes.includes(words)) return 0
   if (text.startsWith(words)) return 1
-  if (text.includes(words)) return text.split(/[\s·]+/).some((word) => word.startsWith(words)) ? 2 : 3
+  if (text.includes(words)) return text.split(' ').some((word) => word.startsWith(words)) ? 2 : 3
   return codes.some((code) => code.startsWith(words)) ? 4 : null
 }
 
@@ -67,7 +68,7 @@ export const stockEntries = ({ items }: Pick<State, 'items'>): StockEntry[] =>
 
 /** Returns the best matches first. */
 export function searchEntries({ items }: Pick<State, 'items'>, query: string, limit = 8): StockEntry[] {
-  const words = query.trim().toLowerCase()
+  const words = goodsText(query)
   if (!words) return []
   const { compare } = new Intl.Collator()
   return indexedEntries(items)

@@ -1,3 +1,4 @@
+import { goodsText } from '../../shared/core/search-text.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { codeEntry, type StockEntry, stockEntries } from '../../shared/stock/stock-entries.ts'
 import type { Client, SheetEnterListener, SheetListener } from '../client/client.ts'
@@ -172,11 +173,11 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
 
   /** Shows only the lines that match the search text and the pressed chip, and always `foundRow`. */
   function filterCount(list: HTMLElement, foundRow?: Element): void {
-    const query = list.querySelector<HTMLInputElement>(FILTER_SELECTOR)?.value.trim().toLowerCase() ?? ''
+    const query = goodsText(list.querySelector<HTMLInputElement>(FILTER_SELECTOR)?.value ?? '')
     const chip = list.querySelector<HTMLElement>('.chip[aria-pressed="true"]')?.dataset.id
     for (const row of findRows(list)) {
       const matchesChip = !chip || isCounted(row) === (chip === 'done')
-      const matchesText = row.querySelector('.list-text')?.textContent?.toLowerCase().includes(query) ?? false
+      const matchesText = goodsText(row.querySelector('.list-text')?.textContent ?? '').includes(query)
       row.hidden = row !== foundRow && !(matchesChip && matchesText)
     }
     updateProgress(list)

@@ -1,3 +1,4 @@
+import { goodsText } from '../../shared/core/search-text.ts'
 import { type ReorderRule, reorderRule } from '../../shared/stock/reorder-rules.ts'
 import { type SlotName, storeSlots } from '../../shared/stock/replenish.ts'
 import type { Client } from '../client/client.ts'
@@ -49,11 +50,11 @@ export function createRulesTab(
 
   /** Cached, since drawing the page needs them several times. */
   function matchingRows(): readonly RuleRow[] {
-    const query = client.page.search.trim().toLowerCase()
+    const query = goodsText(client.page.search)
     const { compare } = new Intl.Collator()
     return memo([client.state, view.storeId, query], () =>
       allRows()
-        .filter(({ slot }) => slotLabel(slot).toLowerCase().includes(query))
+        .filter(({ slot }) => goodsText(slotLabel(slot)).includes(query))
         .sort((a, b) => Number(b.rule !== null) - Number(a.rule !== null) || compare(a.slot.name, b.slot.name)),
     )
   }
