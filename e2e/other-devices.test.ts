@@ -15,7 +15,7 @@ afterAll(proxy.close)
 
 const PHONE = { viewport: { width: 390, height: 844 }, ...KEEPS_PROGRAM }
 
-test('a phone joins with a setup link, sells offline, and pairs a customer display', async () => {
+test('a phone that was trying the demo joins with a setup link, sells offline, and pairs a customer display', async () => {
   await shop.sendCommand('settings.update', {
     requireShift: false,
     businessName: 'Warung Senja',
@@ -24,6 +24,9 @@ test('a phone joins with a setup link, sells offline, and pairs a customer displ
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
   await shop.hire('Dewi', { role: 'manager' })
   const { page: phone, context } = await open(PHONE)
+  await phone.goto(proxy.url)
+  await phone.getByRole('button', { name: 'Explore the demo' }).click()
+  await phone.locator('.workspace').waitFor()
   await phone.goto(`${proxy.url}enroll#${await shop.setupCode()}`)
   await confirm(phone, 'Set up the till')
   await unlock(phone, 'Dewi')

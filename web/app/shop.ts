@@ -76,6 +76,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
     keepScroll: createScrollKeeper(page, client.page).keepScroll,
     drawn() {
       motion.continueEntries()
+      access.followEnrollLink()
       firstRun()
     },
   })
