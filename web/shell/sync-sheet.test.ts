@@ -44,7 +44,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     get state() {
       return client.envelope.state
     },
-    page: { lastError: '', activeStore: 'main', notKept: false },
+    page: { lastError: '', activeStore: 'main', notKept: false, signedOut: false },
     money: (amount: number) => `Rp ${amount}`,
     errorText: (error: Error) => error.message,
     now: () => NOW,
@@ -362,4 +362,14 @@ test('commands that the server lost are listed with their amounts until somebody
   expect(shown.body).toMatch(/sales of Rp 50000.+Sale · #K7-9 · Dewi.+Rp 50000.+Open ticket/s)
   await actions['sync-missing-seen']?.({} as HTMLElement)
   expect(client.envelope.putBack).toBeUndefined()
+})
+
+test.each([
+  ['an enrolled till', 'device', 'enroll-code-entry'],
+  ['the owner’s device', 'owner', 'reconnect'],
+] as const)('the sheet offers %s a new sign-in if the server has signed it out', (_name, kind, action) => {
+  const { client, shown, syncStatus } = sheetOver({ principal: { kind } })
+  client.page.signedOut = true
+  syncStatus()
+  expect(actionsIn(shown.body)).toEqual([action, 'export-backup'])
 })

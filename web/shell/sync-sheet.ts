@@ -68,9 +68,12 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
   function sheetContent(envelope: Envelope): Markup {
     const { demo = false, outbox, conflicts = [], lastSync } = envelope
     const { lastError, signedOut, notKept } = client.page
-    const isLostTill = signedOut && envelope.principal?.kind === 'device'
     const text = demo ? t('syncStatus.demo') : lastError || t('syncStatus.saved')
-    const next = isLostTill ? primary(t('enrollCode.enter'), 'enroll-code-entry') : primary(t('syncStatus.now'), 'sync')
+    const signIn =
+      envelope.principal?.kind === 'device'
+        ? primary(t('enrollCode.enter'), 'enroll-code-entry')
+        : primary(t('reconnect.title'), 'reconnect')
+    const next = signedOut ? signIn : primary(t('syncStatus.now'), 'sync')
     const waitReasonOf = createWaitReasons(envelope, client.now())
     const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map((command) => {
       const subtitle = [timeText(command.at), waitText(waitReasonOf(command))].filter(Boolean).join(' · ')
