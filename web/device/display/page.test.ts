@@ -51,3 +51,17 @@ test.each(['TimeoutError', 'AbortError'])(
     expect(await openDisplay(held)).toEqual(['0 waiting', '7 idle', '0 idle', '7 idle'])
   },
 )
+
+test('the customer display takes the code of another till while its own is away', async () => {
+  const page = pageWith()
+  stubGlobalPage(page)
+  const { location, localStorage, navigator } = page.defaultView as Window
+  localStorage.setItem('tobrena-display-token', 'key')
+  for (const [name, value] of Object.entries({ location, localStorage, navigator, addEventListener: vi.fn() }))
+    vi.stubGlobal(name, value)
+  const held = new Promise(() => undefined)
+  vi.stubGlobal('fetch', (path: string) => (path.endsWith('=0') ? Response.json({ seq: 7, online: false }) : held))
+  startCustomerDisplay()
+  await vi.waitFor(() => fire(page.querySelector('main button') as Element, 'click'))
+  expect(page.querySelector('main')?.dataset.phase).toBe('pair')
+})

@@ -54,6 +54,8 @@ export function startCustomerDisplay(apiBase = ''): () => boolean {
   let isTillOnline = false
   let isServerReachable = true
   let notice = ''
+  /** Somebody types the code of another till while this one is away. */
+  let isChangingTill = false
   /** Stops older polling loops. */
   let generation = 0
   let signedId = ''
@@ -97,14 +99,24 @@ export function startCustomerDisplay(apiBase = ''): () => boolean {
     // A new answer must not clear a signature that is being drawn.
     if (isSigning && openPadId === sign.id) return
     openPadId = ''
-    if (!token) {
+    const isWaiting = !isServerReachable || !isTillOnline || !snapshot.phase
+    isChangingTill &&= isWaiting
+    if (!token || isChangingTill) {
       if (!show(screens.pair(notice))) return
       root.querySelector('form')?.addEventListener('submit', submitCode)
       root.querySelector('input')?.focus()
-    } else if (!isServerReachable || !isTillOnline || !snapshot.phase) show(screens.waiting())
-    else if (!isSigning) show(screens.current())
+    } else if (isWaiting) {
+      // The first answer tells that the till is away.
+      if (show(screens.waiting(sequence > 0))) root.querySelector('button')?.addEventListener('click', changeTill)
+    } else if (!isSigning) show(screens.current())
     else if (sign.id === signedId) show(screens.signed())
     else drawPad(sign, screens)
+  }
+
+  function changeTill(): void {
+    isChangingTill = true
+    notice = ''
+    draw()
   }
 
   function drawPad(sign: SignText, { t, sign: signScreen }: ReturnType<typeof createDisplayScreens>): void {
@@ -161,6 +173,7 @@ export function startCustomerDisplay(apiBase = ''): () => boolean {
       if (answer.ok) {
         const { token: newToken } = (await answer.json()) as { token: string }
         notice = ''
+        isChangingTill = false
         saveToken(newToken)
         isServerReachable = true
       } else notice = t(answer.status === TOO_MANY_REQUESTS ? 'display.tooMany' : 'display.codeInvalid')

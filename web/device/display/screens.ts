@@ -49,10 +49,13 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
       }<div class="field tf tf-input code-field"><div class="tf-box"><input type="text" name="code" id="field-code" required maxlength="8" autocomplete="off" autocapitalize="characters" autocorrect="off" spellcheck="false"></div><label for="field-code">${t('display.code')}</label></div><button type="submit" class="primary">${t('display.pairSubmit')}</button></form>`,
     )
 
-  const waiting = (): DisplayScreen =>
+  /** `canPair` adds a button for the code of another till, in case this one was replaced. */
+  const waiting = (canPair: boolean): DisplayScreen =>
     screen(
       'waiting',
-      html`<section class="display-center"><i class="display-pulse" aria-hidden="true"></i><h1>${t('display.waiting')}</h1><p>${t('display.waitingHint')}</p></section>`,
+      html`<section class="display-center"><i class="display-pulse" aria-hidden="true"></i><h1>${t('display.waiting')}</h1><p>${t('display.waitingHint')}</p>${
+        canPair && html`<button type="button" class="text-button">${t('display.code')}</button>`
+      }</section>`,
     )
 
   const idle = (): DisplayScreen => screen('idle', html`<p class="display-welcome">${t('display.welcome')}</p>`)
