@@ -38,12 +38,13 @@ test('a menu import turns photos and PDF pages into a draft, and is kept for a m
   expect(first).toHaveLength(64)
 })
 
-test('an import that is opened again doesn’t create dishes that were added by hand meanwhile', async () => {
+test('a menu of which a part was created is opened again without dishes that were added by hand since', async () => {
   const { owner, clock } = await openTill()
   const [, { id }] = await owner(`POST ${ROOT}`, { pages: [photo(30_000)], submit: true })
   clock.now += 5_000
   const readItems = async () => ((await owner(`GET ${ROOT}/${id}`))[1].draft as MenuDraft).items
   const [first] = await readItems()
+  await owner(`POST ${ROOT}/${id}/applied`, {})
   const typed = { id: 'typed', name: first?.name, price: first?.price }
   await owner('POST /api/commands', { commands: [command('entity.upsert', typed, { entity: 'items' })] })
   expect([first, (await readItems())[0]].map((line) => line?.action)).toEqual(['create', 'unchanged'])

@@ -1,7 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { isEqualJson } from '../../shared/core/json.ts'
 import { DAY_MS, localDay } from '../../shared/core/time.ts'
-import { type MenuDraft, pdfPageCount } from '../../shared/setup/menu-document.ts'
+import { pdfPageCount } from '../../shared/setup/menu-document.ts'
 import { normalizeMenu } from '../../shared/setup/menu-draft.ts'
 import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
 import { defineList } from '../lists.ts'
@@ -24,9 +23,8 @@ interface Job {
   sources: Source[]
   sentAt?: string
   appliedAt?: string
-  /** The transcribed menu, which imports of an earlier version lack. */
+  /** The transcribed menu. */
   menu?: object
-  draft?: MenuDraft
 }
 
 interface StoredFile {
@@ -81,19 +79,16 @@ export function menuImportRoutes(shop: Shop): Routes {
   }
 
   /**
-   * Has the menu read when somebody first asks for the result. Until it is applied, its draft is compared with the
-   * current catalogue: the owner may have added a dish by hand since.
+   * Has the menu read when somebody first asks for the result. Its draft is always compared with the current catalogue:
+   * dishes may have been added since, by hand or from this menu.
    */
   function describeJob(job: Job) {
-    const status = jobStatus(job)
-    if (status === 'done' && shop.services && (job.menu || !job.draft)) {
-      const { categories, items, modifierGroups = [] } = shop.state
-      const menu = job.menu ?? shop.services.readMenu(job.sources)
-      const draft = normalizeMenu(menu, { catalog: { categories, items, modifierGroups } })
-      if (!isEqualJson(draft, job.draft)) jobs.put(job.id, { ...job, menu, draft })
-      return { ...summary(job), draft }
-    }
-    return { ...summary(job), ...(['done', 'applied'].includes(status) && { draft: job.draft }) }
+    const isRead = ['done', 'applied'].includes(jobStatus(job))
+    const menu = isRead && (job.menu ?? shop.services?.readMenu(job.sources))
+    if (!menu) return summary(job)
+    if (!job.menu) jobs.put(job.id, { ...job, menu })
+    const { categories, items, modifierGroups = [] } = shop.state
+    return { ...summary(job), draft: normalizeMenu(menu, { catalog: { categories, items, modifierGroups } }) }
   }
 
   /** Deletes old imports, and pages that no other import uses. */
