@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { hasAllReceipts, shiftExpected } from '../shared/cash/expected.ts'
+import { expectedDeliveries } from '../shared/staff/open-work.ts'
 import type { State } from '../shared/state/model.ts'
 import { demandReport } from '../shared/stock/demand.ts'
 import { dormant } from '../shared/stock/dormant.ts'
@@ -7,6 +8,7 @@ import { orderSuggestions } from '../shared/stock/order-suggestions.ts'
 import { serialSummary, serialTracked } from '../shared/stock/serials.ts'
 import { busyMonth, FIRST_DAY } from '../shared/testing/month.ts'
 import { command, item, run } from '../shared/testing/shop.ts'
+import { staffCommand, stockRoom } from '../shared/testing/stock-room.ts'
 import { sentQuantities } from '../shared/tickets/station-picture.ts'
 import { deposits } from '../shared/value/deposits.ts'
 import { accountDuesOf } from '../shared/value/dues.ts'
@@ -157,4 +159,13 @@ test('a backdated log entry stays on tills as long as the entries that arrived w
   const audit = [row('yesterday', 1), row('dated-back', 9), ...sales]
   const held = createWindow({ state: { ...month, audit }, historyDays: 7, now: () => now })().audit
   expect(held.slice(0, 2).map(({ id }) => id)).toEqual(['yesterday', 'dated-back'])
+})
+
+test('a delivery that never came doesn’t return to tills after years, when they no longer hold its task', () => {
+  const announced = { id: 'in', storeId: 'main', lines: [{ itemId: 'beer' }] }
+  const isDone = staffCommand('mia', 'task.complete', { id: 'in' })
+  const state = run(stockRoom(), staffCommand('mia', 'staff.delivery.expect', announced), isDone)
+  const now = NOW + 1_000 * DAY
+  const view = createWindow({ state, historyDays: 7, now: () => now })()
+  expect(expectedDeliveries(view, 'main', new Date(now).toISOString())).toEqual([])
 })

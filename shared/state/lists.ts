@@ -118,11 +118,8 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     },
     ...PAST_LIST,
   },
-  staffExpectedDeliveries: {
-    tills: { time: 'createdAt', days: YEAR_DAYS, isOpen: (row) => row.status === 'expected' },
-    ...PAST_LIST,
-    books: 'ofShop',
-  },
+  // Expected ones leave tills too, as does the order or the task that shows which of them are over.
+  staffExpectedDeliveries: { tills: { time: 'createdAt', days: YEAR_DAYS }, ...PAST_LIST, books: 'ofShop' },
   receiptRequests: { tills: { time: 'at', receipts: ['saleId'] }, ...PAST_LIST },
   tasks: {
     tills: { time: lastChangedAt, days: YEAR_DAYS, isOpen: (row) => row.status !== 'completed' },
