@@ -18,11 +18,11 @@ import { selectOptions, shortPeriod } from './earnings.ts'
 
 export type PoolTerms = Omit<PoolOptions, 'retentions' | 'equalShare'> & { retention: number }
 
-/** The last day that is proposed. A pool that begins with a month ends with it, as wages do. */
-const lastPoolDay = (from: string): string =>
-  from.endsWith('-01')
-    ? shiftDay(`${shiftDay(from, MAX_POOL_DAYS).slice(0, -2)}01`, -1)
-    : shiftDay(from, MAX_POOL_DAYS - 1)
+/** The last day that is proposed. A pool lasts a month, as wages do, also if that has fewer than 31 days. */
+function lastPoolDay(from: string): string {
+  const [latestNext, dayOfMonth] = [shiftDay(from, MAX_POOL_DAYS), from.slice(-2)]
+  return shiftDay(dayOfMonth > '28' ? latestNext : `${latestNext.slice(0, -2)}${dayOfMonth}`, -1)
+}
 
 /**
  * Terms from the day after the last pool to yesterday, with the options of that pool. They cover no more days than a

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { shiftDay } from '../../../shared/core/business-day.ts'
 import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
 import { NOON, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
@@ -52,9 +53,13 @@ test('the proposed period of a service pool ends yesterday, also if its page was
   expect(lastDay()).toBe('2026-12-31')
 })
 
-test('a pool that begins with a month is proposed until the end of that month', () => {
-  const pool = { to: '2027-01-31', options: {}, retentions: [] } as unknown as ServicePool
-  expect(defaultTerms(pool, '2027-03-03')).toMatchObject({ from: '2027-02-01', to: '2027-02-28' })
+test.each([
+  ['2027-02-01', '2027-02-28'],
+  ['2027-02-26', '2027-03-25'],
+  ['2027-01-30', '2027-03-01'],
+])('a pool that begins on %s is proposed until %s, if that day is over', (from, to) => {
+  const pool = { to: shiftDay(from, -1), options: {}, retentions: [] } as unknown as ServicePool
+  expect(defaultTerms(pool, '2027-05-03')).toMatchObject({ from, to })
 })
 
 test('the preview of the service pool is requested again once the connection is back', async () => {
