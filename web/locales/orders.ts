@@ -41,9 +41,9 @@ export const orders = {
   // Taking an order
   'orders.create': { en: 'Take an order', id: 'Catat pesanan', fr: 'Prendre une commande' },
   'orders.heldForOrder': {
-    en: 'A deposit of {amount} is held for order {order}. To pay with it here, first cancel that order into store credit.',
-    id: 'Ada uang muka {amount} untuk pesanan {order}. Untuk memakainya di sini, batalkan dulu pesanan itu dan jadikan uang mukanya saldo refund.',
-    fr: 'Un acompte de {amount} est gardé pour la commande {order}. Pour payer avec ici, annulez d’abord cette commande en avoir.',
+    en: 'A deposit of {amount} is held for order {order}, and pays when that order is picked up. To pay for something else with it, first cancel the order into store credit.',
+    id: 'Ada uang muka {amount} untuk pesanan {order}, yang dipakai saat pesanan itu diserahkan. Untuk membayar yang lain, batalkan dulu pesanan itu dan jadikan uang mukanya saldo refund.',
+    fr: 'Un acompte de {amount} est gardé pour la commande {order}, et sert quand elle est remise au client. Pour payer autre chose avec, annulez-la d’abord en avoir.',
   },
   'orders.paidAtOnce': {
     en: 'This order is paid as it is handed over, so it can’t be saved.',
