@@ -9,6 +9,7 @@ const TIMEOUT_MS = 20_000
 const UNKNOWN_ERROR = 'print failed'
 /** The paper may have been printed all the same. */
 export const TIMEOUT_ERROR = 'timeout'
+export const TIMEOUT_ENDING = /(?<=^|· )timeout$/
 
 export function createNetworkPrinter(bridge: Pick<Bridge, 'offers' | 'bridgeCall'>, app: EventTarget) {
   /** Returns an empty string if the paper was printed. */

@@ -355,17 +355,20 @@ test('a slip without a confirmation stays marked until it is printed, and a doub
   expect(marks()).toEqual([false, 0])
   world.state = { ...world.state, settings }
 
-  world.answers = true
+  Object.assign(world, { answers: true, off: true })
+  void act('production-retry')
+  await runTimers()
+  world.off = false
   void act('production-retry')
   void act('production-retry')
   await runTimers()
-  expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
+  expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([3, [], 'printed'])
   // The first paper may have come out late.
-  expect(printed[1]?.text).toContain('COPY 2')
+  expect(printed[2]?.text).toContain('COPY 2')
 })
 
-test('"Retry" prints only the dishes of a slip that didn’t come out before the printer failed', async () => {
-  const { ui, client, world, printed, answerPrint, act } = till()
+test('"Retry" at any till prints only the dishes of a slip that didn’t come out before the printer failed', async () => {
+  const { ui, client, world, printed, answerPrint } = till()
   Object.assign(world.state.stations?.[0] ?? {}, { printMode: 'item' })
   const lines = ['soup', 'grill'].map((itemId) => ({ id: itemId, itemId, quantity: 1, modifierIds: [] }))
   await client.command('ticket.save', { id: 't1', name: 'Table 1', lines })
@@ -377,10 +380,11 @@ test('"Retry" prints only the dishes of a slip that didn’t come out before the
     answerPrint(printed.at(-1)?.id ?? '', { ok, error: 'No paper' })
   }
   await runTimers()
-  world.answers = true
-  act('production-retry')
+  const other = till(world.state)
+  other.act('production-retry')
   await runTimers()
-  expect(printed.map(({ text }) => /\d x .*/.exec(text)?.[0])).toEqual(['1 x grill', '1 x soup', '1 x soup'])
+  const dishes = [...printed, ...other.printed].map(({ text }) => /\d x .*/.exec(text)?.[0])
+  expect(dishes).toEqual(['1 x grill', '1 x soup', '1 x soup'])
 })
 
 test.each([
@@ -486,6 +490,7 @@ test('a slip that was being printed when its till died is listed until it is pri
   again.act('production-retry')
   await runTimers()
   expect([again.printed.length, again.ui.slipsToPrint()]).toEqual([1, []])
+  expect(again.printed[0]?.text).toContain('COPY 2')
 })
 
 test('roles that may not print copies are offered only to retry a failed slip', async () => {

@@ -52,6 +52,11 @@ const MAX_ERROR_LENGTH = 200
 /** Older slips aren't checked for interrupted prints: by then, the guests have asked for their dishes. */
 const MAX_INTERRUPTED_MS = 30 * 60_000
 
+/** Names how many papers of the slip came out before the error, so that each till prints only the others. */
+const errorAfter = (count: number, total: number, error: string): string =>
+  count ? `✓ ${count}/${total} · ${error}` : error
+const countPrinted = (error: string): number => Number(/^✓ (\d+)/.exec(error)?.[1] ?? 0)
+
 type PrintingClient = SyncingClient & Pick<Client, 'state' | 'command' | 'errorText' | 'render' | 'toast'>
 
 export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
@@ -77,9 +82,6 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     client.render()
   }
 
-  /** How many papers of each failed slip came out. A retry prints only the others. */
-  const printedPapers = new Map<string, number>()
-
   /** Prints on the station's network printer. Throws if that fails. */
   async function printNet(slip: KitchenOrder, printer: object, copyNumber: number): Promise<void> {
     const { businessName } = client.state.settings
@@ -89,22 +91,24 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
         : [slip]
     const copies = copyNumber ? 1 : (slip.copies ?? 1)
     const papers = Array.from({ length: copies }, () => slips).flat()
-    const printedCount = copyNumber ? 0 : (printedPapers.get(slip.id) ?? 0)
-    const isUncertain = slip.prints?.at(-1)?.error === TIMEOUT_ERROR
+    const errors = slip.prints?.map((attempt) => attempt.error ?? '') ?? []
+    const printedCount = copyNumber ? 0 : Math.max(0, ...errors.map(countPrinted))
+    const mayBePrinted = (index: number) =>
+      isInterrupted(slip) || errors.includes(errorAfter(index, papers.length, TIMEOUT_ERROR))
     let error = ''
     for (const [index, part] of papers.entries()) {
       if (index < printedCount) continue
-      // After a timeout, the paper may have come out. It is marked as a copy, so that the cook doesn't take it for
-      // another order.
-      const copy = copyNumber || (isUncertain && index === printedCount ? 2 : 0)
+      // Marked as a copy, so that the cook doesn't take it for another order.
+      const copy = copyNumber || (mayBePrinted(index) ? 2 : 0)
       const paper = withPrinterText(kitchenPrintDocument(part, { businessName, copy }))
       const isLast = index === papers.length - 1
       // A slow printer may finish after the timeout. That is recorded too, so that nobody prints the slip again.
       error = await deps.network.print({ ...paper, printer }, () => isLast && recordPrint(slip.id, 'tcp'))
-      if (error) break
-      if (!copyNumber) printedPapers.set(slip.id, index + 1)
+      if (error) {
+        error = errorAfter(index, papers.length, error)
+        break
+      }
     }
-    if (!error) printedPapers.delete(slip.id)
     await recordPrint(slip.id, 'tcp', error)
     if (error) throw new Error(error)
   }

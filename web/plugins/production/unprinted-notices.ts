@@ -5,7 +5,7 @@ import { fieldGroup } from '../../ui/fields.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
-import { TIMEOUT_ERROR } from './network-printer.ts'
+import { TIMEOUT_ENDING } from './network-printer.ts'
 
 /** Notices about slips that weren't printed, with buttons to print them. */
 
@@ -22,9 +22,8 @@ function printNotice(title: string, reasons: readonly string[], id: string, canR
 
 function failureText(slip: KitchenOrder): string {
   const lastPrint = slip.prints?.at(-1)
-  let reason = lastPrint ? (lastPrint.error ?? t('plugin.production.print.badge')) : t('hw.cause.PROCESS_RESTARTED')
-  if (reason === TIMEOUT_ERROR) reason = t('hw.hint.outcome_unknown')
-  return `${stationLabel(slip)}: ${reason}`
+  const reason = lastPrint ? (lastPrint.error ?? t('plugin.production.print.badge')) : t('hw.cause.PROCESS_RESTARTED')
+  return `${stationLabel(slip)}: ${reason.replace(TIMEOUT_ENDING, t('hw.hint.outcome_unknown'))}`
 }
 
 /** Shows one notice for all slips of a ticket. Waiters may not print copies. */
