@@ -409,7 +409,7 @@ test.each([
   expect(ui.failedSlips('t1')).toEqual([])
 })
 
-test('"Retry" of a failed cancellation first prints the failed slip of its dishes', async () => {
+test.each(['retry', 'reprint'] as const)('a failed cancellation follows the slip of its dishes: %s', async (way) => {
   const { client, ui, world, printed, save, slip } = till()
   world.off = true
   await save(2)
@@ -419,7 +419,7 @@ test('"Retry" of a failed cancellation first prints the failed slip of its dishe
   await runTimers()
   world.off = false
   printed.length = 0
-  ui.actions['production-retry']?.({ dataset: { id: slip('kitchen')?.id } } as never)
+  ui.actions[`production-${way}`]?.({ dataset: { id: slip('kitchen')?.id } } as never)
   await runTimers()
   expect(printed.map(({ text }) => /.*x soup/.exec(text)?.[0])).toEqual(['2 x soup', 'CANCEL 1 x soup'])
 })

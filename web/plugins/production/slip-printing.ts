@@ -210,7 +210,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       }
     }
 
-    await Promise.all((copyNumber ? slips : slips.flatMap(withFailedSlips)).map(printOne))
+    await Promise.all((force ? slips : slips.flatMap(withFailedSlips)).map(printOne))
     if (result.failed.length) {
       const stations = result.failed.map(({ name }) => name).join(', ')
       client.toast(t('plugin.production.print.failed', { stations }), { error: true })
@@ -267,7 +267,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   async function findPrintable(id: string): Promise<KitchenOrder[]> {
     // A colleague may have printed some meanwhile.
     await syncInBackground(client)
-    const slips = failedSlips(id).filter((slip) => !printingIds.has(slip.id))
+    const slips = [...new Set(failedSlips(id).flatMap(withFailedSlips))].filter((slip) => !printingIds.has(slip.id))
     const printable = slips.filter((slip) => findPrintWay(slip, 0))
     if (slips.length && !printable.length) throw new Error(t('plugin.production.stations.printerBrowser'))
     return printable
