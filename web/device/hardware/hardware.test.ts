@@ -200,13 +200,8 @@ test('an opening of the drawer that failed leaves the list of prints to check at
   expect(counts).toEqual([1, 1, 0])
 })
 
-test('the prints page says that a drawer isn’t confirmed open, without the text about paper', async () => {
-  const { android, boot } = createDevice()
-  const till = boot()
-  android.printer.breaks = true
-  await till.submit({ kind: 'drawer', operation: 'drawer.open' })
-  android.tick()
-  const { pages } = createPrintsPage(
+const printsPage = (till: ReturnType<ReturnType<typeof createDevice>['boot']>) =>
+  createPrintsPage(
     { render: () => undefined, toast: () => undefined },
     {
       hardware: till,
@@ -217,7 +212,29 @@ test('the prints page says that a drawer isn’t confirmed open, without the tex
       stationSlips: () => false,
     },
   )
-  const page = plainText(pages.printjobs())
+
+test('the prints page says that a drawer isn’t confirmed open, without the text about paper', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  android.printer.breaks = true
+  await till.submit({ kind: 'drawer', operation: 'drawer.open' })
+  android.tick()
+  const page = plainText(printsPage(till).pages.printjobs())
   expect(page).toContain('Not confirmed open')
   expect(page).not.toContain('the ticket may be incomplete')
+})
+
+test('"Retry" of a kitchen slip first prints the earlier one of its table, whose dishes it may cancel', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  android.printer.paper = false
+  for (const id of ['order 1', 'order 2', 'cancel 1']) {
+    await till.submit(receipt(id, { kind: 'kitchen', label: `Table ${id.at(-1)}` }))
+  }
+  android.tick()
+  android.printer.paper = true
+  const button = { dataset: { id: 'kitchen.cancel-1.1', decision: 'retry' } } as unknown as HTMLElement
+  await printsPage(till).actions['hw-resolve'](button)
+  android.tick()
+  expect(android.papers.map(({ text }) => text)).toEqual(['order 1', 'cancel 1'])
 })

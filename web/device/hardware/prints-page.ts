@@ -151,8 +151,19 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     </div></main>`
   }
 
+  /** Earlier slips of a table are printed again before a later one, which may cancel their dishes and looks the same. */
+  function jobsBefore(id: string): PrintRow[] {
+    const rows = prints.attention()
+    const last = rows.findIndex(({ requestId }) => requestId === id)
+    const { label, source } = rows[last] ?? {}
+    if (source?.kind !== 'kitchen') return []
+    return rows.slice(0, last).filter((row) => row.label === label && STATES[row.state].next === 'retry')
+  }
+
   async function decide({ dataset }: HTMLElement): Promise<void> {
-    await hardware.resolve(dataset.id ?? '', dataset.decision ?? '')
+    const { id = '', decision = '' } = dataset
+    if (decision === 'retry') for (const { requestId } of jobsBefore(id)) await hardware.resolve(requestId, decision)
+    await hardware.resolve(id, decision)
     client.toast(t('hw.toast.resolved'))
     client.render()
   }
