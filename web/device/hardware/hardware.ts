@@ -268,14 +268,16 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     }
     const answer = decide(id, decision, options)
     if (answer.ok === false) throw failure(answer, id)
-    // `refresh` doesn't ask for printed copies, which this device never stored.
-    refreshJob(id)
     refresh()
     return answer
   }
 
-  const decide = (requestId: string, decision: string, options: object = {}): AppAnswer =>
-    ask('hardwareResolve', JSON.stringify({ requestId, decision, ...options }))
+  function decide(requestId: string, decision: string, options: object = {}): AppAnswer {
+    const answer = ask('hardwareResolve', JSON.stringify({ requestId, decision, ...options }))
+    // `refresh` doesn't ask for printed copies, which this device never stored.
+    refreshJob(requestId)
+    return answer
+  }
 
   /** Prints documents again whose last job failed. */
   function retryFailed(sourceIds: readonly string[]): void {
