@@ -13,7 +13,7 @@ import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { parseEnrollLink } from './enroll-link.ts'
-import { clearLent } from './lent-device.ts'
+import { clearLent, isOwnersDevice } from './lent-device.ts'
 import { type AppBridge, type EnrollAnswer, parseEnrollAnswer, type ServerAccess, serverKey } from './server-access.ts'
 import type { Session } from './session.ts'
 
@@ -123,7 +123,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
       : field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true })
     client.showModal(
       t(isTill ? 'reconnect.till' : 'enrollCode.enterTitle'),
-      html`${notice(t(isTill ? 'reconnect.tillNotice' : 'enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${codeField}${extraFields}`,
+      html`${isOwnersDevice(client.envelope) && notice(t('enroll.notice'), 'warn')}${notice(t(isTill ? 'reconnect.tillNotice' : 'enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${codeField}${extraFields}`,
       submitSetupCode,
       {
         submit: t(isTill ? 'reconnect.till' : 'enrollCode.submit'),
