@@ -48,6 +48,7 @@ export function createDeviceLock(client: LockClient, deps: LockDeps) {
     const { activeStore: storeId, signedOut } = page
     if (client.envelope?.principal?.profile === 'display') {
       drawDisplayDevice(root, nameOfStore(state, storeId))
+      deps.enrolment.followEnrollLink()
       return
     }
     const connectionButton = isOwnersDevice(client.envelope)
