@@ -6,7 +6,7 @@ import { runHooks } from '../schemas/hooks.ts'
 import { seedOrderTypes } from '../schemas/order-types.ts'
 import { seedRoles } from '../schemas/role-rights.ts'
 import { seedStations } from '../schemas/stations.ts'
-import type { Task } from '../staff/rows.ts'
+import { openTasks } from '../staff/open-work.ts'
 import { collectionNames, removalBlocker } from '../state/collections.ts'
 import type { EntityRow, UpsertCommand } from '../state/finalize.ts'
 import type { State } from '../state/model.ts'
@@ -61,18 +61,15 @@ export function normalizeEntityUpsert(
   return { id, ...record, ...(createdAt !== undefined && { createdAt }), updatedAt: command.at }
 }
 
-const FINISHED_STATUSES: ReadonlyArray<Task['status']> = ['done', 'completed', 'cancelled']
-
 /** The reason why a row can't be deleted, in words for people, or null. Order types and plugins throw theirs. */
 export function deletionBlocker(state: State, collection: string, id: string, at = ''): string | null {
   if (Array.isArray((state as PlainObject)[collection])) SEEDERS[collection]?.(state)
   const record = findById(rowsOf(state, collection), id)
   if (!record) return `unknown ${collection} "${id}"`
-  const isOpenTask = (task: Task) => !task.completedAt && !FINISHED_STATUSES.includes(task.status)
   const reason = removalBlocker(state, collection, id, record, {
     openShifts: state.shifts.filter((shift) => shift.status === 'open'),
     openDocuments: state.documents.filter((row) => !row.stockApplied && row.status !== 'rejected'),
-    openTasks: state.tasks.filter(isOpenTask),
+    openTasks: openTasks(state),
     at,
   })
   if (!reason) runHooks('entity.beforeDelete', state, record, { collection, id })

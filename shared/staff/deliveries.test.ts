@@ -94,6 +94,10 @@ test('counting a delivery is no open task once its purchase order is received or
   const receipt = order({ id: 'rc', type: 'purchase_receipt', status: 'received', purchaseId: 'po' })
   const states = [state, run(state, receipt), run(state, order({ status: 'cancelled' }))]
   expect(states.map((each) => personalTasks(each, 'budi', 'main').length)).toEqual([1, 0, 0])
+  const assigns = staffCommand('mia', 'task.save', { id: 'exp', assignedTo: 'budi' })
+  const removes = { ...staffCommand('owner', 'entity.delete', { id: 'budi' }), entity: 'staff' }
+  const removals = states.map((each) => refusal(() => run(each, assigns, removes)).startsWith('DELETE_BLOCKED'))
+  expect(removals).toEqual([true, false, false])
 })
 
 test('a rejected delivery is expected again, with its task', () => {

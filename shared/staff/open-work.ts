@@ -33,11 +33,13 @@ export function isDeliveryOver(state: TaskState, { type, refId }: Task): boolean
   return delivery !== undefined && isOrderClosed(state, delivery)
 }
 
+export const openTasks = (state: TaskState): Task[] =>
+  state.tasks.filter((task) => isOpenTask(task) && !isDeliveryOver(state, task))
+
 /** Open tasks of this person, and those of the whole team. */
 export function personalTasks(state: TaskState, actorId: string, storeId: string): Task[] {
   const isForActor = (task: Task) => [null, actorId].includes(assigneeOf(task))
-  const isOpen = (task: Task) => isOpenTask(task) && !isDeliveryOver(state, task)
-  return state.tasks.filter((task) => (!task.storeId || task.storeId === storeId) && isForActor(task) && isOpen(task))
+  return openTasks(state).filter((task) => (!task.storeId || task.storeId === storeId) && isForActor(task))
 }
 
 /** Active members who work in the store: others could neither see nor finish what they are asked to do there. */
