@@ -19,7 +19,6 @@ import { reorderRule } from './reorder-rules.ts'
 import {
   assertDays,
   assertInstant,
-  EXIT_CANCEL_TYPES,
   EXIT_TYPES,
   isWarehouse,
   REPLENISH_DEFAULTS,
@@ -116,23 +115,22 @@ export const hasSalesBetween = (store: Store, movements: readonly TimedMovement[
  * receipt that it reads.
  */
 export function demandReader(state: State, store: Store) {
-  const voidedIds = new Set([...voidedSaleIds(state), ...(state.history?.voided ?? [])])
+  const cancelledIds = new Set([
+    ...voidedSaleIds(state),
+    ...(state.history?.voided ?? []),
+    ...state.staffTransfers.flatMap(({ status, shipDocId }) => (status === 'cancelled' && shipDocId) || []),
+    ...state.documents.flatMap(({ id, status }) => (status === 'cancelled' ? id : [])),
+  ])
   /** Includes `from`, but not `to`. */
   return function* demandBetween(
     movements: readonly TimedMovement[],
     from: number,
     to: number,
   ): Generator<void, number> {
-    const exits = movements.filter(matchDemand(store, from, to))
-    if (isWarehouse(store)) {
-      const returns = movements.filter(({ at, row }) => at >= from && at < to && EXIT_CANCEL_TYPES.includes(row.type))
-      // A transfer that was sent before `from` may have been cancelled since.
-      return Math.max(0, roundQuantity(-sum([...exits, ...returns], ({ row }) => row.quantity)))
-    }
+    const exits = movements.filter(matchDemand(store, from, to)).filter(({ row }) => !cancelledIds.has(row.refId))
+    if (isWarehouse(store)) return roundQuantity(-sum(exits, ({ row }) => row.quantity))
     const bySale = new Map<string, number>()
-    for (const { row } of exits) {
-      if (!voidedIds.has(row.refId)) bySale.set(row.refId, (bySale.get(row.refId) ?? 0) - row.quantity)
-    }
+    for (const { row } of exits) bySale.set(row.refId, (bySale.get(row.refId) ?? 0) - row.quantity)
     const [first] = exits
     if (!first) return 0
     let demand = 0

@@ -102,14 +102,17 @@ test('the demand for an item leaves out days without stock, voided sales and goo
 })
 
 test('cancelled transfers are no demand for the goods of a warehouse', () => {
-  const storeId = 'depot'
+  const [storeId, status] = ['depot', 'cancelled']
   const movements = movementsOf(
     [50, 100, { storeId }],
     [20, -6, { storeId, type: 'staff_transfer_shipped' }],
-    [9, -60, { storeId, type: 'staff_transfer_shipped' }],
-    [8, 60, { storeId, type: 'staff_transfer_cancelled' }],
+    [1, -60, { storeId, type: 'staff_transfer_shipped' }],
+    [1, -10, { storeId, type: 'transfer_shipped' }],
+    [0, 70, { storeId, type: 'staff_transfer_cancelled' }],
   )
-  expect(demandOf(shopWith(movements), { storeId, itemId: 'tea', at: AT }).sold).toBe(6)
+  const cancelled = { staffTransfers: [{ id: 't', status, shipDocId: 's2' }], documents: [{ id: 's3', status }] }
+  const state = shopWith(movements, cancelled as unknown as Partial<State>)
+  expect(demandOf(state, { storeId, itemId: 'tea', at: AT }).sold).toBe(6)
 })
 
 test('the demand for an item that was never in stock is marked as insufficient data', () => {

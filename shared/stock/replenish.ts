@@ -30,8 +30,6 @@ export const EXIT_TYPES: readonly string[] = [
   'transfer_shipment',
   'staff_transfer_shipped',
 ]
-/** Goods that another shop didn't take after all. */
-export const EXIT_CANCEL_TYPES: readonly string[] = ['transfer_cancelled', 'staff_transfer_cancelled']
 /** Goods that arrive from another shop. */
 export const ARRIVAL_TYPES: readonly string[] = ['transfer_in', 'transfer_received', 'staff_transfer_received']
 export const RECEIPT_TYPES: readonly string[] = [...PURCHASE_TYPES, ...ARRIVAL_TYPES]
