@@ -236,9 +236,16 @@ describe('a punch card', () => {
 
 test('a gift card whose sale was voided can be sold again', () => {
   const sold = run(state, sell([giftCardLine(200_000)], 200_000, { id: 's' }))
-  const again = sell([giftCardLine(50_000)], 50_000)
-  expect(refusal(() => run(sold, again))).toContain('CODE_TAKEN')
-  expect(balance(run(sold, refundLines('s', [[1, 1]], { void: true }), again), card)).toBe(50_000)
+  const again = sell([giftCardLine(50_000)], 50_000, { id: 'again' })
+  for (const taken of [sold, run(sold, refundLines('s', [[1, 1]]))]) {
+    expect(refusal(() => run(taken, again))).toContain('CODE_TAKEN')
+  }
+  const resold = run(sold, refundLines('s', [[1, 1]], { void: true }), again)
+  expect(balance(resold, card)).toBe(50_000)
+  // Weeks later, a till has only what is left of both sales.
+  const cards = [0, 30_000].map((left) => `${GIFT.slice(1)} ${left} 0`)
+  const till = run({ ...resold, valueReceipts: [], history: { cards } }, refundLines('again', [[1, 1]]))
+  expect(lastSale(till)).toMatchObject({ valueTotal: 30_000 })
 })
 
 test('prepaid value can’t be reduced below zero, and its rest is recorded when it expires', () => {

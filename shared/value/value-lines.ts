@@ -2,13 +2,15 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { addDays } from '../core/time.ts'
 import { assertMoney, optionalText, type PlainObject } from '../core/validate.ts'
+import { isVoid } from '../receipts/figures.ts'
+import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { EffectiveSale, RefundValueLine, SaleRow } from '../receipts/rows.ts'
 import type { BasketLine, ValueLine } from '../sale/rows.ts'
 import type { Item, ValueConfig } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { customerAccountId } from './account.ts'
 import { assertCode, cardAccount, cardExists, maskCode } from './cards.ts'
-import { prepaidLots } from './lots.ts'
+import { openedLots, prepaidLots } from './lots.ts'
 import type { PrepaidLot, ValueSale } from './rows.ts'
 import { isBearerValue } from './value-items.ts'
 
@@ -50,16 +52,13 @@ export function valueAmount(item: Item, price: unknown, path: string): number {
 }
 
 /**
- * False if no card has this code, or if its whole value was refunded, as by a void: then it can be sold again.
- * Third-party servers never take a code twice.
+ * False if no card has this code, or if its sale was voided: then it can be sold again. A refunded card can't, since its
+ * buyer has had the code for days. Third-party servers never take a code twice.
  */
 export function isCardTaken(state: State, code: string): boolean {
   if (!cardExists(state, code)) return false
-  const lots = state.thirdParty ? [] : prepaidLots(state, { account: cardAccount(code) })
-  // What was spent can't be refunded.
-  const isRefunded = ({ paid, refunded, remaining }: PrepaidLot) =>
-    refunded !== undefined && refunded === paid && remaining === 0
-  return !lots.length || !lots.every(isRefunded)
+  const lots = state.thirdParty ? [] : openedLots(state, cardAccount(code))
+  return !lots.length || lots.some(({ saleId = '' }) => !refundedSoFar(state, saleId).some(isVoid))
 }
 
 function valueAccount(state: State, item: Item, { code }: BasketLine, options: ValueLineOptions): string {
@@ -147,8 +146,9 @@ interface ValueEntry {
 /** For an old card, a till may only have a compact lot with another id. */
 function soldLot(state: State, { account, lotId, amount, facial }: ValueLine, at: string): PrepaidLot | undefined {
   const lots = prepaidLots(state, { account, at })
-  const [card, ...others] = lots.filter(({ source }) => source === 'compact')
-  const compact = card && !others.length && { ...card, lotId: lotId ?? card.lotId, paid: amount, amount: facial }
+  // A voided sale of the same card left nothing.
+  const [card, other] = lots.filter(({ source }) => source === 'compact').sort((a, b) => b.remaining - a.remaining)
+  const compact = card && !other?.remaining && { ...card, lotId: lotId ?? card.lotId, paid: amount, amount: facial }
   return lots.find((lot) => lot.lotId === lotId) ?? (compact || undefined)
 }
 
