@@ -39,6 +39,8 @@ test('receiving fewer goods than were sent records the difference of a transfer'
   })
   // They are worth what they cost where they came from.
   expect(costOf(state, state.items[0]!, 'ubud').unitCost).toBe(25_000)
+  const cancelled = run({ ...sent, stockCosts: { beer: { main: { _: 60_000 } } } }, cancels)
+  expect(costOf(cancelled, cancelled.items[0]!, 'main').unitCost).toBe(25_000)
 })
 
 test('cancelling a sent transfer returns its goods, also if their stock isn’t tracked any more', () => {
