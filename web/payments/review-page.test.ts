@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { csv } from '../../shared/core/csv.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
+import { searchFor } from '../client/on-screen.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { pageWith } from '../ui/fake-page.ts'
 import type { LiveMarkup } from '../ui/live.ts'
@@ -48,6 +49,19 @@ test('the payments page ignores a chosen tag that only another shop has', async 
   await new Promise((resolve) => setTimeout(resolve))
   page.activeStore = 'beach'
   expect(pages['payment-review']().text).toContain('B-1')
+})
+
+test('a search shows its newest payments, whatever page was open before', () => {
+  const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 5 }]
+  const sales = Array.from({ length: 60 }, (_, at) => ({ id: `${at}`, type: 'SALE', number: `A-${at}`, payments }))
+  const page = createPageMemory()
+  const client = { state: shop({ sales } as never), page, money: String, render() {} } as unknown as Client
+  const older = { partial: () => false, windowFrom: () => '' } as never
+  const { pages, actions } = createPaymentReview(client, { document: {} as Document, older })
+  actions['payrev-page']?.({ dataset: { id: '1' } } as never)
+  expect(pages['payment-review']().text).not.toContain('A-59')
+  searchFor(page, 'a-')
+  expect(pages['payment-review']().text).toContain('A-59')
 })
 
 test('a typed search stays in its field while the last payments of the list are drawn', () => {

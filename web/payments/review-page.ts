@@ -68,6 +68,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   const history = createReviewHistory(client, deps.older)
 
   let cache: { of: unknown[]; rows: ReviewRow[] } | null = null
+  let drawnSearch = page.search
 
   /** Recomputed when receipts change, not on each key of a search. */
   function allRows(): ReviewRow[] {
@@ -142,6 +143,9 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   }
 
   function renderPaymentReviewPage(): Markup {
+    // A search shows its newest payments, whatever page was open before.
+    if (page.search !== drawnSearch) filter.page = 0
+    drawnSearch = page.search
     const loading = history.loadIfNeeded()
     const all = allRows()
     const rows = shownRows(all)
