@@ -13,7 +13,7 @@ export const goodsText = (text: string): string =>
     .trim()
 
 /** Receipts show their number as #A1-12, and it is stored without the #. */
-export const receiptQuery = (typed: string): string => typed.trim().toLowerCase().replace(/^#/, '')
+export const receiptQuery = (typed: string): string => typed.trim().replace(/^#/, '')
 
 /** Searches match any value of a record. */
 export function searchText(row: PlainObject): string {

@@ -157,7 +157,7 @@ function matchesText({ label, number, payer = '', name, tags }: ReviewRow, searc
 
 export function filterPaymentRows(rows: readonly ReviewRow[], filter: ReviewFilter): ReviewRow[] {
   const { missing, missingTransfers, methodId, from, to, tag, query = '' } = filter
-  const searchText = receiptQuery(query)
+  const searchText = receiptQuery(query).toLowerCase()
   return rows.filter((row) => {
     const day = from || to ? proofBusinessDay(row.at) : ''
     return (

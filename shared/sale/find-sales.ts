@@ -1,6 +1,5 @@
 import { saleVisible } from '../access/visibility.ts'
 import { longListParts, recentRows } from '../core/long-list.ts'
-import { receiptQuery } from '../core/search-text.ts'
 import { createCustomerLookup } from '../customers/sale-customer.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
 import { saleTime } from '../receipts/receipt-lists.ts'
@@ -80,7 +79,7 @@ export function textsIn(sale: ReceiptRow & { receiptNumber?: string }): readonly
  */
 function* findOldPlaces(state: State, text: string): Generator<undefined, ReadonlySet<number> | undefined> {
   const { past } = longListParts(state.sales) ?? {}
-  const searched = receiptQuery(text)
+  const searched = text.trim().toLowerCase()
   if (!past || !searched) return undefined
   const contains = (value: string | null | undefined) => value?.toLowerCase().includes(searched)
   const places = new Set<number>()
@@ -140,7 +139,7 @@ function newestFirst(a: ReceiptRow, b: ReceiptRow): number {
 /** Returns a function that finds the matching receipts of a shop that the member may see, newest first. */
 export function createSaleFinder(state: State, query: SaleQuery): (rows: readonly ReceiptRow[]) => ReceiptRow[] {
   const isVisible = visibilityTest(state, query)
-  const searched = receiptQuery(query.text)
+  const searched = query.text.trim().toLowerCase()
   const searchText = searched ? searchTextReader(state) : undefined
   return (rows) => {
     const sales = rows

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
@@ -31,7 +31,10 @@ const sale = (id: string, at: string, total: number, overrides: object = {}) =>
     ...overrides,
   }) as unknown as ReceiptRow
 
-function pages(overrides: Partial<State>, { actor = 'owner' } = {}) {
+function pages(
+  overrides: Partial<State>,
+  { actor = 'owner', loadOlder = async () => ({ count: 0, done: true }) } = {},
+) {
   const state = shop(overrides)
   const page = createPageMemory()
   const client: SalesClient = {
@@ -59,7 +62,7 @@ function pages(overrides: Partial<State>, { actor = 'owner' } = {}) {
       history: {
         partial: () => false,
         canFetch: () => false,
-        loadOlder: async () => ({ count: 0, done: true }),
+        loadOlder,
         ensureSale: async () => undefined,
       },
       showReceipt() {},
@@ -122,6 +125,7 @@ describe('the sales list', () => {
   test.each([
     ['wayan', ['3']],
     ['a1-2', ['2']],
+    ['#A1-2 ', ['2']],
     ['KOLEGA', ['3']],
     ['nothing', []],
   ])('finds receipts by customer, number or payment tag: %s', (search, found) => {
@@ -130,6 +134,14 @@ describe('the sales list', () => {
     const ids = [...ui.pages.sales().text.matchAll(/data-action="receipt" data-id="(\w+)"/g)].map(([, id]) => id)
     expect(ids).toEqual(found)
   })
+})
+
+test('older receipts are asked for by the stored number, which has no #', async () => {
+  const loadOlder = vi.fn(async () => ({ count: 0, done: true }))
+  const { ui, page } = pages({}, { loadOlder })
+  page.search = '#A1-2 '
+  await ui.actions['load-older-sales']?.({ setAttribute() {}, removeAttribute() {} } as never)
+  expect(loadOlder).toHaveBeenCalledWith({ storeId: page.activeStore, q: 'A1-2' })
 })
 
 describe('the page of open tickets', () => {

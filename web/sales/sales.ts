@@ -1,4 +1,5 @@
 import { clockMinutes } from '../../shared/core/business-day.ts'
+import { receiptQuery } from '../../shared/core/search-text.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { findSales, type SaleQuery } from '../../shared/sale/find-sales.ts'
@@ -38,7 +39,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
       storeId: page.activeStore,
       role: client.roleId(),
       actorId: client.actor(),
-      text: page.search,
+      text: receiptQuery(page.search),
     }
     return salesMemo([state, state.sales.length, JSON.stringify(query)], () => findSales(state, query))
   }
@@ -79,7 +80,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     const { view, search } = page
     button.setAttribute('aria-busy', 'true')
     const answer = await deps.history
-      .loadOlder({ storeId: page.activeStore, q: search })
+      .loadOlder({ storeId: page.activeStore, q: receiptQuery(search) })
       .finally(() => button.removeAttribute('aria-busy'))
     // Another list may have been opened meanwhile.
     if (page.view !== view || page.search !== search) return
