@@ -90,6 +90,10 @@ test('an offline stock count survives a crash, and sets the stock after its appr
   }
   await count(page, SHELF.slice(0, 30))
   await page.getByText('30 / 60 counted').waitFor()
+  // A search shows its first result, however far down the shelf somebody is.
+  await page.getByRole('dialog').getByRole('searchbox').fill('goods')
+  const first = await page.getByLabel('Actual quantity · goods-0', { exact: true }).boundingBox()
+  expect(first?.y).toBeGreaterThan(0)
   // On a slow machine it may be stored by now: whatever is typed is stored once more.
   const written = waitForWrite(page)
   await page.getByLabel('Actual quantity · goods-29', { exact: true }).fill('7')

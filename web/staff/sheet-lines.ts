@@ -364,12 +364,12 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     if (list) filterCount(list)
   }
 
-  /** Scrolls the search to the top, so that the results show above the keyboard. */
+  /** Scrolls to the first result, above the keyboard. The search itself sticks to the top, so it is in view already. */
   function handleFilterInput(field: HTMLInputElement): void {
     const list = field.closest<HTMLElement>(LIST_SELECTOR)
     if (!list) return
     filterCount(list)
-    list.querySelector('.count-bar')?.scrollIntoView({ block: 'start' })
+    list.scrollIntoView({ block: 'start' })
   }
 
   return {
