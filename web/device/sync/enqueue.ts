@@ -1,4 +1,5 @@
 import { assertRefundAdmissible } from '../../../shared/checkout/refund-admission.ts'
+import { isEqualJson } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { sentCopy } from '../../../shared/plugins/production/late-send.ts'
@@ -99,18 +100,21 @@ function withTicketCopy({ state, outbox, relay }: Envelope, command: ClientComma
 }
 
 /**
- * Prices a sale by the shop's catalogue if that has the same items and total, whatever menu changes wait. The other tills
- * know that catalogue, and the sale stays valid if the server refuses the changes.
+ * Prices a sale by the shop's catalogue if that has the same items and gives the same receipt, whatever menu changes wait.
+ * The other tills know that catalogue, and the sale stays valid if the server refuses the changes.
  */
 function atShopPrices(envelope: Envelope, command: ClientCommand, snapshot: EnqueueOptions['snapshot']): ClientCommand {
   const { state, shopCatalogue = '', catalogSnapshots = {} } = envelope
   const shopSnapshot = catalogSnapshots[shopCatalogue]
   if (command.type !== 'sale.complete' || !isLocalVersion(command.catalogVersion) || !shopSnapshot) return command
-  if (lineItemIds(command).some((id) => !rowById(shopSnapshot.items, id))) return command
-  const totalWith = (prices: EnqueueOptions['snapshot']) =>
-    calculateSale(stateWithCatalog(state, prices), command.data, { at: command.at }).total
+  const isChanged = (id: unknown) =>
+    !isEqualJson(rowById(shopSnapshot.items, id), rowById(snapshot?.items ?? state.items, id))
+  if (lineItemIds(command).some(isChanged)) return command
+  const saleWith = (prices: EnqueueOptions['snapshot']) =>
+    calculateSale(stateWithCatalog(state, prices), command.data, { at: command.at })
   try {
-    return totalWith(shopSnapshot) === totalWith(snapshot) ? { ...command, catalogVersion: shopCatalogue } : command
+    const isSame = isEqualJson(saleWith(shopSnapshot), saleWith(snapshot))
+    return isSame ? { ...command, catalogVersion: shopCatalogue } : command
   } catch {
     return command
   }

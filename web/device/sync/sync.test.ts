@@ -947,6 +947,22 @@ test('sales of other items keep the shop’s catalogue version after an offline 
 })
 
 test.each([
+  ['renamed', 'items', { id: 'coffee', name: 'Kopi' }],
+  ['taxed differently', 'taxes', { id: 'ppn', rate: 12 }],
+])('a sale of an item that was %s offline reaches the shop as its receipt has it', async (_, entity, change) => {
+  const state = shop({
+    taxes: [{ id: 'ppn', name: 'PPN', rate: 11, included: true, active: true }],
+    items: [item('coffee', 25_000, { taxIds: ['ppn'] })],
+  })
+  const catalogSnapshots = { 'shop:1': buildCatalogSnapshot(state) }
+  const till = await openWindow(createMemoryStorage(workspace({ state, catalogVersion: 'shop:1', catalogSnapshots })))
+  await till.enqueue(command('entity.upsert', change, { entity }))
+  const { catalogVersion = '', catalogSnapshots: known = {} } = till.screen.envelope ?? {}
+  await till.enqueue({ ...coffee('s1'), catalogVersion }, { snapshot: known[catalogVersion] ?? null })
+  expect(till.screen.envelope?.outbox.at(-1)?.catalogVersion).toBe(catalogVersion)
+})
+
+test.each([
   ['rearranged tiles', 'catalog.reorder', { target: 'items', ids: ['tea', 'coffee'] }],
   ['a plugin that was switched on', 'plugins.enable', { id: 'l10n_id', storeId: 'main' }],
 ])('the next catalogue snapshot of a till includes %s', async (_, type, data) => {
