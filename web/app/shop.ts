@@ -104,7 +104,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
     },
     afterSync() {
       // An open payment keeps its prices.
-      if (!sheets.modalOpen()) till.basket.offerNewRows()
+      if (!sheets.modalOpen()) till.basket.offerChanges()
       till.fleet.afterSync()
       till.news.showAnswers()
       sheets.updateAfterSync()
@@ -113,7 +113,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
       access.renewGrants().catch(console.error)
     },
     queued(command: ClientCommand) {
-      till.basket.offerNewRows()
+      till.basket.offerChanges()
       return till.production.handleCommand(command)
     },
   }

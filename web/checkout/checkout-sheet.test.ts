@@ -163,6 +163,7 @@ function till(
       }),
       basketPriceTime: () => clock,
       renewCatalog() {},
+      offerChanges() {},
       catalogState: () => state,
       sellTo: (customerId) => void Object.assign(page, { customerId }),
     },

@@ -161,6 +161,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (deps.extras().some((extra) => extra.resumePayment?.())) return
     deps.dropPaidLines()
     if (client.state.thirdParty) basket.renewCatalog()
+    basket.offerChanges()
     openSheet(openSession(client, sessionInput(), { saleId: client.uid(), pricedAt: basket.basketPriceTime() }))
     // Syncs while the guests get their money out: a colleague may have split the order or closed the shift.
     afterPaint(() => client.sync(false), PAINT_DELAY_MS)

@@ -61,7 +61,7 @@ export interface PaymentWatcher {
 export interface CompletionDeps extends DrawerDeps {
   /** Received payments that aren't on a receipt yet. */
   inHand: Pick<MoneyInHand, 'recordSeen' | 'clearPayment' | 'currentRows' | 'bookPayments'>
-  basket: Pick<Basket, 'salePayload' | 'basketPriceTime' | 'catalogState' | 'renewCatalog' | 'sellTo'>
+  basket: Pick<Basket, 'salePayload' | 'basketPriceTime' | 'catalogState' | 'renewCatalog' | 'offerChanges' | 'sellTo'>
   resetBasket(): void
   /** Opens a shift, and then calls `then`. */
   openShift(then: () => unknown): unknown

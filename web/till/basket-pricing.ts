@@ -120,17 +120,13 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   }
 
   /**
-   * Takes the current catalogue if it has new items or payment methods, so that the customer who waits can have them.
-   * Keeps the earlier one if the basket would cost something else.
+   * Takes the current catalogue if the basket costs the same with it. The customer who waits may want what was just
+   * created: an item, its barcode, another size or a discount.
    */
-  function offerNewRows(): void {
-    const { basket, basketCatalog } = page
-    if (!basket.length || !basketCatalog) return
-    const { items, paymentMethods } = basketCatalog
-    const hasNewRows =
-      client.state.items.some(({ id }) => !rowById(items, id)) ||
-      client.state.paymentMethods.some(({ id }) => !rowById(paymentMethods, id))
-    if (hasNewRows && totalWith(client.state) === totalWith(catalogState())) takeCurrentCatalog()
+  function offerChanges(): void {
+    const { basket, basketCatalog, basketCatalogVersion } = page
+    if (!basket.length || !basketCatalog || basketCatalogVersion === client.envelope?.catalogVersion) return
+    if (totalWith(client.state) === totalWith(catalogState())) takeCurrentCatalog()
   }
 
   /** Prepares the first tap of the next basket while the till is idle. */
@@ -320,7 +316,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   return {
     freezeCatalog,
     renewCatalog,
-    offerNewRows,
+    offerChanges,
     prepareCatalog,
     catalogState,
     tileState,

@@ -75,11 +75,21 @@ test('a new item can be added to the basket, unless another one got a new price 
   const isOffered = (price: number) => {
     const items = state.items.map((row) => (row.id === 'tea' ? { ...row, price } : row))
     till.client.state = { ...state, items: [...items, item('new', 1)] }
-    till.basket.offerNewRows()
+    till.basket.offerChanges()
     return tile(till, 'new') !== ''
   }
   const { price = 0 } = state.items.find(({ id }) => id === 'tea') ?? {}
   expect([isOffered(price + 1), isOffered(price)]).toEqual([false, true])
+})
+
+test('an item that has just got a barcode can be scanned for the customer who waits', () => {
+  const till = fakeTill()
+  till.tap('tea')
+  const { state } = till.client
+  const items = state.items.map((row) => (row.id === 'coffee' ? { ...row, barcode: '8991' } : row))
+  till.client.state = { ...state, items }
+  till.basket.offerChanges()
+  expect(till.basket.addByCode('8991')).toBe(true)
 })
 
 test('items that are created or renamed while arranging the tiles show it there, whatever is in the basket', () => {
