@@ -6,6 +6,7 @@ import { customerAccountId } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import { payersText } from '../accounts/account-words.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
+import { syncInBackground } from '../client/sync-briefly.ts'
 import { t } from '../i18n.ts'
 import { factLine, fill, html, Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
@@ -35,7 +36,7 @@ interface PickerDeps {
   editCustomer(draft: Partial<Customer>, onSaved: (id: string) => unknown): unknown
 }
 
-type PickerClient = Pick<Client, 'state' | 'page' | 'can' | 'money' | OpensSheets>
+type PickerClient = Pick<Client, 'state' | 'envelope' | 'page' | 'can' | 'money' | 'sync' | 'networkDown' | OpensSheets>
 
 export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   const { page } = client
@@ -163,6 +164,9 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       enter: [{ on: '#customer-search', run: chooseOnlyMatch }],
     })
     showRows(rows)
+    // Another till may have just added the customer.
+    const { customers } = client.state
+    void syncInBackground(client).then(() => client.state.customers !== customers && refreshCustomerPicker())
   }
 
   /** Opens the form for a new customer, filled with the search text, and then sells to them. @public */

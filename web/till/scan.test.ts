@@ -166,7 +166,9 @@ test('a scan goes to the basket or to the open counting sheet, and is refused wi
   )
   const open = { name: '', shift: true }
   const counted: string[] = []
-  const { routeScan } = createScan({ ...till.client, envelope: {} } as never, {
+  let syncCount = 0
+  const network = { networkDown: () => false, sync: async () => void syncCount++ }
+  const { routeScan } = createScan({ ...till.client, ...network, envelope: {} } as never, {
     basket: till.basket,
     bridge: { offers: () => false, bridgeCall: () => null },
     sheets: {
@@ -195,6 +197,8 @@ test('a scan goes to the basket or to the open counting sheet, and is refused wi
   routeScan('8991')
   expect(till.page.basket.map(({ itemId, quantity }) => [itemId, quantity])).toEqual([['tea', 1]])
   expect(counted).toEqual(['8991'])
+  // The office may have just created the item with the unknown code.
+  expect(syncCount).toBe(1)
   expect(till.notices).toEqual([
     'Item scanned.',
     'Only 1 “tea” left in stock, already in the ticket.',

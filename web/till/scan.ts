@@ -1,6 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
+import { syncInBackground } from '../client/sync-briefly.ts'
 import { type Bridge, callApp } from '../device/hardware/bridge.ts'
 import { acceptsText, createScanListener, type ScanField } from '../device/hardware/scan-listener.ts'
 import { createScanSources } from '../device/hardware/scan-sources.ts'
@@ -29,7 +30,10 @@ interface ScanRoute {
   lenient?: boolean
 }
 
-type ScanClient = Pick<Client, 'envelope' | 'state' | 'page' | 't' | 'toast' | 'errorText' | 'showModal' | 'closeModal'>
+type ScanClient = Pick<
+  Client,
+  'envelope' | 'state' | 'page' | 't' | 'toast' | 'errorText' | 'sync' | 'networkDown' | 'showModal' | 'closeModal'
+>
 
 export function createScan(client: ScanClient, deps: ScanDeps) {
   const { t, toast, page } = client
@@ -51,6 +55,8 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
   function routeScan(raw: string, { field = null, lenient = false }: ScanRoute = {}): boolean {
     const code = raw.trim()
     if (!code || !client.envelope || deps.locked()) return false
+    // The office may have just created the item: the next scan then finds it.
+    if (!findByCode(code, client.state.items)) void syncInBackground(client)
     if (sheets.isAside()) client.closeModal()
     const isCodeSheet = sheets.modalName() === 'scan'
     if (sheets.modalOpen() && !isCodeSheet) {
