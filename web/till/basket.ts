@@ -218,6 +218,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     }
 
     freezeCatalog()
+    // After a line with a wrong price was removed, its corrected item gets the new one.
+    pricing.offerChanges()
     const item = basketItem(itemId)
     if (!item) return
     const variant = findById(item.variants, variantId) ?? null

@@ -92,6 +92,19 @@ test('an item that has just got a barcode can be scanned for the customer who wa
   expect(till.basket.addByCode('8991')).toBe(true)
 })
 
+test('an item whose price was corrected costs that once it is removed from the basket and added again', () => {
+  const till = fakeTill()
+  till.tap('coffee', 'tea')
+  const { state } = till.client
+  const items = state.items.map((row) => (row.id === 'coffee' ? { ...row, price: 2_000 } : row))
+  till.client.state = { ...state, items }
+  till.tap('tea')
+  expect(till.basket.safeSale().total).toBe(55_000)
+  till.basket.actions['remove-line']?.({ dataset: { id: '0' } } as never)
+  till.tap('coffee')
+  expect(till.basket.safeSale().total).toBe(32_000)
+})
+
 test('items that are created or renamed while arranging the tiles show it there, whatever is in the basket', () => {
   const till = fakeTill()
   till.tap('tea')
