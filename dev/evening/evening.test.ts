@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildPlayers, type Player } from './player.ts'
 
 /** So few seeds whose evenings meet all that is named below. */
-const EVENINGS = [1, 2]
+const EVENINGS = [1, 6]
 
 let players: Awaited<ReturnType<typeof buildPlayers>>
 let player: Player
