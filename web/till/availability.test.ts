@@ -156,6 +156,7 @@ test('during a sale, tiles show a new order only if they are arranged at this ti
   expect(availability.arrange(items)).toEqual(items)
   const toggleArranging = () => screenActions(availability)['tile-edit']?.({} as HTMLElement)
   toggleArranging()
+  expect(availability.arrange(items)).toEqual(items.toReversed())
   toggleArranging()
   expect(availability.arrange(items)).toEqual(items.toReversed())
 })

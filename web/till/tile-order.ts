@@ -16,8 +16,8 @@ import { flipTiles, type TileRects, tileIds, tileRects } from './tile-slides.ts'
 export function createTileOrder(client: SheetClient, document: Document) {
   const { t, page } = client
   let editing = false
-  /** The catalogue that the basket had when tiles were last arranged here. */
-  let arrangedCatalog: typeof page.basketCatalog = null
+  /** The items in whose order the tiles stand: tiles arranged elsewhere don't move during a sale. */
+  let placedItems: readonly Item[] = []
 
   const favorites = () => storeFavorites(client.state, page.activeStore)
   const isFavorite = (itemId: string) => favorites().some((row) => row.itemId === itemId)
@@ -31,9 +31,8 @@ export function createTileOrder(client: SheetClient, document: Document) {
         return isFirst ? (findById(items, row.itemId) ?? []) : []
       })
     }
-    // Tiles arranged elsewhere don't move during a sale.
-    if (page.basketCatalog !== arrangedCatalog) return sortByPlace(items)
-    return sortByPlace(items, (item) => (rowById(client.state.items, item.id) ?? item).sortOrder)
+    if (editing || !page.basket.length) placedItems = client.state.items
+    return sortByPlace(items, (item) => (rowById(placedItems, item.id) ?? item).sortOrder)
   }
 
   // ---------- storing ----------
@@ -90,7 +89,6 @@ export function createTileOrder(client: SheetClient, document: Document) {
     if (!client.can('catalog.write')) return
     const earlierRects = tileRects(document)
     editing = !editing
-    arrangedCatalog = page.basketCatalog
     client.closeModal()
     redraw(earlierRects)
   }
