@@ -28,3 +28,12 @@ test('the onClose of a sheet runs if it is closed or replaced, but not if it is 
   sheets.closeModal()
   expect(gone).toEqual(['Sure?', 'Payment', 'Receipt'])
 })
+
+test('a sheet focuses the first field that its shop sees', async () => {
+  const page = pageWith(html`<div id="app"></div><div id="modal-root"></div>`)
+  const motion = { dropLeaving() {}, modalIn() {} } as unknown as Motion
+  const fields = html`<input name="type"><input name="note">`
+  createSheets(page, motion).showModal('Options', fields, null)
+  Object.assign(page.querySelector('[name="type"]') ?? {}, { offsetParent: null })
+  await expect.poll(() => page.activeElement?.getAttribute('name')).toBe('note')
+})

@@ -78,7 +78,9 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const keyboardWouldCover = hasTouchInput(page) && !autofocus
     if (!modal || typing || keyboardWouldCover) return
     const first = typeof autofocus === 'string' ? autofocus : '[data-line-search]'
-    const field = modal.querySelector<HTMLElement>(first) ?? modal.querySelector<HTMLElement>(FIRST_FIELD)
+    const fields = [...modal.querySelectorAll<HTMLElement>(FIRST_FIELD)]
+    // Styles hide the fields that a shop doesn't need.
+    const field = modal.querySelector<HTMLElement>(first) ?? fields.find(({ offsetParent }) => offsetParent !== null)
     if (!field)
       modal.tabIndex = -1
       // Without a field, focus the sheet itself: it is read aloud, and its buttons come next. Scroll only to fields,
