@@ -31,3 +31,13 @@ test.each([
   const [choices = ''] = /<select name="itemId".*?<\/select>/s.exec(sheet) ?? []
   expect([...choices.matchAll(/value="\w[^>]*>([^<]*)/g)].map(([, name]) => name)).toEqual(offered)
 })
+
+test('a stock adjustment shows the prices of items with the same name', () => {
+  const items = stockRoom().items.map((item, index) => ({ ...item, name: 'Rice', price: 15_000 + index * 1_000 }))
+  let sheet = ''
+  const showModal = (_: string, body: unknown) => {
+    sheet = String(body)
+  }
+  createStockAdjust({ state: stockRoom({ items }), page: { activeStore: 'main' }, showModal } as never).stockAdjust()
+  expect(sheet).toContain('>Rice · 15.000<')
+})

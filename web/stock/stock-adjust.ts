@@ -24,10 +24,8 @@ export function createStockAdjust(client: AdjustClient) {
   const stockItems = () => client.state.items.filter((item) => !item.deleted && keepsStock(item) && isOffered(item))
 
   /** An item may have the name of one that was hidden, such as a sample. */
-  const itemChoice = ({ id, name, active }: Item): Choice => ({
-    id,
-    name: active === false ? `${name} · ${t('catalog.hidden')}` : name,
-  })
+  const itemChoice = (item: Item): Choice =>
+    item.active === false ? { ...item, name: `${item.name} · ${t('catalog.hidden')}` } : item
 
   const isWeighed = (itemId: string) => findById(client.state.items, itemId)?.soldByWeight === true
 
