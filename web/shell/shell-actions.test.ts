@@ -16,9 +16,11 @@ function shellOf(...pages: string[]) {
   }
   const still = () => undefined
   const motion = { pageIn: still, pushIn: still, tabIn: still, navIn: still, navOut: still }
-  const document = { querySelector: () => null } as unknown as Document
+  const searchField = { value: 'tea' }
+  const document = { querySelector: () => searchField } as unknown as Document
   return {
     page,
+    searchField,
     renders: () => renders,
     closed: () => closed,
     ...createShellActions(client, { document, motion, leaveModal: client.closeModal, isTill: () => true }),
@@ -31,6 +33,13 @@ test('opening another page resets the search, the tab and the length of lists', 
   Object.assign(page, { search: 'tea', tab: 'open', listLimit: 360, navOpen: true })
   navigate('sales')
   expect(page).toEqual(fresh)
+})
+
+test('opening the same page again also empties its search field', () => {
+  const { page, searchField, navigate } = shellOf('sales')
+  Object.assign(page, { view: 'sales', search: 'tea' })
+  navigate('sales')
+  expect(searchField.value).toBe('')
 })
 
 test('opening a page without permission is refused, and changes nothing', () => {

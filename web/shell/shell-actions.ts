@@ -27,10 +27,17 @@ export function createShellActions(client: ShellClient, { document, motion, leav
   const { page } = client
   const guardSettings = createUnsavedGuard(client, document)
 
+  /** Rendering keeps what was typed, also if the page or tab is opened again without its search. */
+  function updateSearchField(): void {
+    const field = document.querySelector<HTMLInputElement>('main [data-page-search] input')
+    if (field) field.value = page.search
+  }
+
   function navigate(view: string, tab = ''): void {
     if (!client.canView(view)) throw new Error(t(isTill() ? 'action.roleDenied' : 'error.DEVICE_PROFILE_FORBIDDEN'))
     const previous = { ...page }
     openPage(page, view, tab)
+    updateSearchField()
     client.render()
     // Show the local data first.
     if (SHARED_PAGES.includes(view)) afterPaint(() => client.sync(false), PAINT_DELAY_MS)
@@ -91,6 +98,7 @@ export function createShellActions(client: ShellClient, { document, motion, leav
     const proceed = () => {
       const animate = tab !== page.tab && tabMotion(button)
       openTab(page, tab)
+      updateSearchField()
       client.render()
       if (animate) animate()
     }
