@@ -16,13 +16,16 @@ const appliesIn = (tax: Tax, storeId: string): boolean => !tax.storeIds?.length 
 export function resolveTaxes(state: State, item: Item, storeId: string): Tax[] {
   const taxClass = itemTaxClass(state, item)
   const itemTaxes = [...new Set(item.taxIds)].flatMap((id) => findById(state.taxes, id) ?? []).filter(isActive)
-  // The café preset adds its tax to all items, also to those that became exempt later. Third-party servers charge it.
-  const isOwed = (tax: Tax) => !isOrderTax(tax) || (taxClass !== 'exempt' && appliesIn(tax, storeId))
-  const ownTaxes = state.thirdParty ? itemTaxes : itemTaxes.filter(isOwed)
-  if (!taxClass) return ownTaxes
   const isTargeted = (tax: Tax) => isOrderTax(tax) && tax.taxClass === taxClass && appliesIn(tax, storeId)
-  const targeted = state.taxes.filter((tax) => isTargeted(tax) && isActive(tax) && !ownTaxes.includes(tax))
-  return [...ownTaxes, ...targeted.sort((a, b) => (a.id < b.id ? -1 : 1))]
+  const classTaxes = taxClass ? state.taxes.filter((tax) => isTargeted(tax) && isActive(tax)) : []
+  const isOfOtherClass = (tax: Tax) => classTaxes.length > 0 && Boolean(tax.taxClass) && tax.taxClass !== taxClass
+  // The café preset adds its tax to all items, also to those that became exempt later, and to rooms, which then get a
+  // tax of their own. Third-party servers charge it.
+  const isOwed = (tax: Tax) =>
+    !isOrderTax(tax) || (taxClass !== 'exempt' && appliesIn(tax, storeId) && !isOfOtherClass(tax))
+  const ownTaxes = state.thirdParty ? itemTaxes : itemTaxes.filter(isOwed)
+  const otherTaxes = classTaxes.filter((tax) => !ownTaxes.includes(tax))
+  return [...ownTaxes, ...otherTaxes.sort((a, b) => (a.id < b.id ? -1 : 1))]
 }
 
 function taxDetail({ id, name, rate }: Tax, included: boolean, amount: number): TaxDetail {
