@@ -102,7 +102,17 @@ export function truthy(cell: string, column: string, usesHints = false): boolean
 }
 
 /** Spreadsheets save a long barcode as "8.99123E+12": its digits are lost. */
-const SCIENTIFIC_NOTATION = /^\d([.,]\d+)?E\+\d+$/i
+const SCIENTIFIC_NOTATION = /^\d(?:[.,](\d{1,20}))?E\+\d+$/i
+/** Spreadsheets drop them if there are only digits: the code "000123" comes back as "123". */
+const LEADING_ZEROS = /^0+(?=\d+$)/
+
+/** True if a spreadsheet saves this code as `cell`: without its leading zeros, or shortened. */
+export function isSpreadsheetCode(cell: string, code: string): boolean {
+  const shortened = SCIENTIFIC_NOTATION.exec(cell)
+  return shortened
+    ? Number(code).toExponential(shortened[1]?.length ?? 0) === cell.replace(',', '.').toLowerCase()
+    : cell === code.replace(LEADING_ZEROS, '')
+}
 
 function readCode(cell: string): string {
   return SCIENTIFIC_NOTATION.test(cell) ? refuseImport('csv.codeShortened', { value: cell }) : cell

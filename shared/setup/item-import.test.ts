@@ -68,8 +68,9 @@ describe('importing an exported item file', () => {
 
   test.each([
     [{ sku: '007', barcode: '0899' }, '7,899', {}],
+    [{ sku: '', barcode: '8990070000371' }, ',8.99007E+12', {}],
     [{ sku: '00-7', barcode: '0899' }, '0-7,', { sku: '0-7', barcode: '' }],
-  ])('restores leading zeros that a spreadsheet dropped, but takes over edited codes: %j', (codes, cells, changes) => {
+  ])('keeps codes that a spreadsheet shortened, but takes over edited ones: %j', (codes, cells, changes) => {
     const state = run(catalogue, upsert('items', { id: 'tea', name: 'Teh', price: 1_000, ...codes }))
     const file = itemsCSV(state.items).replace(`"${codes.sku}","${codes.barcode}","1000"`, `${cells},1200`)
     expect(read(file, state).rows).toEqual([{ id: 'tea', price: 1_200, ...changes }])

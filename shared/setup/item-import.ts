@@ -11,7 +11,14 @@ import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { guessColumns, headingHints } from './import-hints.ts'
-import { type CellContext, CellFault, type ImportColumn, READERS, refuseImport } from './item-cells.ts'
+import {
+  type CellContext,
+  CellFault,
+  type ImportColumn,
+  isSpreadsheetCode,
+  READERS,
+  refuseImport,
+} from './item-cells.ts'
 import { normalizeEntityUpsert } from './upsert.ts'
 
 /**
@@ -57,9 +64,6 @@ interface ImportOptions {
   /** The store whose stock the `stock` column gives. */
   storeId?: string
 }
-
-/** Spreadsheets drop them if there are only digits: the code "000123" comes back as "123". */
-const LEADING_ZEROS = /^0+(?=\d+$)/
 
 /** Stands for a heading that resembles no column. */
 const SKIPPED_COLUMN = ''
@@ -183,7 +187,7 @@ export function itemImport(
       if (!stored || column === 'category') return true
       const exported = String(itemCell(stored, column))
       const isCode = column === 'sku' || column === 'barcode'
-      return texts[index] !== exported && !(isCode && texts[index] === exported.replace(LEADING_ZEROS, ''))
+      return texts[index] !== exported && !(isCode && isSpreadsheetCode(cells[column] ?? '', exported))
     }
     if (!cells.name) refuseImport('csv.nameRequired')
     const id = cells.id || uid()
