@@ -111,12 +111,9 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     if (!page.basket.length || !page.basketCatalog) takeCurrentCatalog()
   }
 
-  const totalWith = (state: State) =>
-    nullIfRefused(() => calculateSale(state, salePayload(), { at: client.now() }))?.total
-
   /** Takes the current catalogue if the basket can't be sold with its own: a dish that was off may be on sale again. */
   function renewCatalog(): void {
-    if (totalWith(catalogState()) === undefined) takeCurrentCatalog()
+    if (!nullIfRefused(() => calculateSale(catalogState(), salePayload(), { at: client.now() }))) takeCurrentCatalog()
   }
 
   /**
@@ -126,7 +123,10 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   function offerChanges(): void {
     const { basket, basketCatalog, basketCatalogVersion } = page
     if (!basket.length || !basketCatalog || basketCatalogVersion === client.envelope?.catalogVersion) return
-    if (totalWith(client.state) === totalWith(catalogState())) takeCurrentCatalog()
+    const amountWith = (state: State) =>
+      nullIfRefused(() => amountToCollect(priceAsBilled(shownPrice(state, salePayload()))))
+    const amount = amountWith(client.state)
+    if (amount !== null && amount === amountWith(catalogState())) takeCurrentCatalog()
   }
 
   /** Prepares the first tap of the next basket while the till is idle. */
@@ -233,6 +233,13 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   const priceSale = (payload: SalePayload): SalePreview =>
     priceAsBilled((at) => calculateSale(catalogState(), payload, { at }))
 
+  /** Prices lines with a catalogue, as the screen shows them. What a changed order had before keeps its price. */
+  function shownPrice(state: State, payload: SalePayload): (at: string) => SalePreview {
+    const changed = changedOrder(client, payload.lines)
+    const priced = changed ? { ...payload, lines: changed.lines } : payload
+    return (at) => calculateSale(state, priced, { at, frozen: changed?.frozen ?? null, isShown: true })
+  }
+
   const saleMemo = createMemo<SalePreview>()
 
   /** Prices lines for the screen, and never throws. `extra` overrides parts of the payload. */
@@ -248,15 +255,13 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
       ...extra,
     }
     const { state } = client
-    function priceAt(at: string): SalePreview {
-      const changed = changedOrder(client, payload.lines)
-      const priced = changed ? { ...payload, lines: changed.lines } : payload
-      return calculateSale(catalogState(), priced, { at, frozen: changed?.frozen ?? null, isShown: true })
-    }
     try {
       if (!isBasket) return calculateSale(state, payload, { at: client.now(), isShown: true })
       const minute = payload.pricedAt ? '' : toMinute(client.now())
-      const price = () => (payload.pricedAt ? priceAt(payload.pricedAt) : priceAsBilled(priceAt))
+      const price = () => {
+        const priceAt = shownPrice(catalogState(), payload)
+        return payload.pricedAt ? priceAt(payload.pricedAt) : priceAsBilled(priceAt)
+      }
       return saleMemo([state, page.basketCatalog, JSON.stringify(payload), minute], price)
     } catch (error) {
       // A discount may exceed the items so far. Show their price without it; the payment reports the error.

@@ -120,6 +120,18 @@ test('an item that is out of stock can be ordered for another day', () => {
   expect([quantities(till), till.page.ordering]).toEqual([[['pie', 3]], {}])
 })
 
+test('what is added to a saved order keeps its price if it gets a new one meanwhile', () => {
+  const promised = { id: 1, itemId: 'tea', quantity: 1, basePrice: 10_000, unitPrice: 10_000, total: 10_000 }
+  const order = { id: 'o1', storeId: 'main', customerId: 'rina', lines: [promised] }
+  const till = fakeTill({ engagements: [order] } as never)
+  const basket = [{ id: 'a', itemId: 'tea', quantity: 1, modifierIds: [], engagementLineId: 1 }]
+  Object.assign(till.page, { basket, ordering: { id: 'o1', changedFrom: { lines: [promised] } } })
+  till.tap('coffee')
+  till.client.state = { ...till.client.state, items: [item('tea', 15_000), item('coffee', 99_000)] }
+  till.basket.offerChanges()
+  expect(till.basket.safeSale().total).toBe(35_000)
+})
+
 test('adding more of an item to a saved order uses today’s price, and a paid order can’t be reduced', () => {
   const promised = { id: 1, itemId: 'tea', quantity: 2, basePrice: 10_000, unitPrice: 10_000, total: 20_000 }
   const order = { id: 'o1', storeId: 'main', customerId: 'rina', lines: [promised] }
@@ -312,6 +324,30 @@ test('a partly paid ticket keeps its prices until a dish is added', () => {
   const before = till.basket.safeSale().total
   till.tap('tea')
   expect([before, till.basket.safeSale().total]).toEqual([20_000, 45_000])
+})
+
+test('a partly paid ticket keeps its happy hour prices if the shop ends the happy hour while it is open', () => {
+  const happy = { id: 'happy', name: 'Happy', type: 'price', value: 10_000, itemIds: ['tea'], endTime: '12:05' }
+  const till = fakeTill({ promotions: [happy] as never })
+  const ordered = command('ticket.save', { id: 't1', lines: [{ id: 'a', itemId: 'tea', quantity: 2 }] })
+  const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 10_000 })
+  till.client.state = run(till.client.state, ordered, share)
+  for (const ticket of till.client.state.tickets) openTicket(till.page, ticket)
+  till.basket.freezeCatalog()
+  till.clock.now = '2026-03-02T04:06:00.000Z'
+  till.client.state = { ...till.client.state, promotions: [] }
+  till.basket.offerChanges()
+  expect(till.basket.safeSale().total).toBe(20_000)
+})
+
+test('a pass keeps its price if it gets a new one while it is in the basket', () => {
+  const till = fakeTill(STUDIO)
+  Object.assign(till.page, { customerId: 'sari', basket: [{ id: 'a', itemId: 'pass', quantity: 1 }] })
+  till.basket.freezeCatalog()
+  const items = till.client.state.items.map((row) => (row.id === 'pass' ? { ...row, price: 120_000 } : row))
+  till.client.state = { ...till.client.state, items }
+  till.basket.offerChanges()
+  expect(till.basket.safeSale().valueTotal).toBe(95_000)
 })
 
 test('the price list of an inactive customer group applies neither on screen nor to the sale', () => {
