@@ -148,15 +148,18 @@ test('new items come last if the tiles were arranged by hand', () => {
 })
 
 test('during a sale, tiles show a new order only if they are arranged at this till', () => {
-  const { availability, tap, client } = bar()
-  tap('tea')
+  const { availability, basket, tap, client } = bar()
   const { items } = client.state
+  const order = () => availability.arrange(basket.tileState().items).map(({ id }) => id)
+  const before = order()
+  tap('tea')
   const arranged = items.map((row, index) => ({ ...row, sortOrder: 10 * (items.length - index) }))
   Object.assign(client, { state: { ...client.state, items: arranged } })
-  expect(availability.arrange(items)).toEqual(items)
+  basket.offerChanges()
+  expect(order()).toEqual(before)
   const toggleArranging = () => screenActions(availability)['tile-edit']?.({} as HTMLElement)
   toggleArranging()
-  expect(availability.arrange(items)).toEqual(items.toReversed())
+  expect(order()).toEqual(before.toReversed())
   toggleArranging()
-  expect(availability.arrange(items)).toEqual(items.toReversed())
+  expect(order()).toEqual(before.toReversed())
 })

@@ -45,11 +45,11 @@ export function createTileCatalogue() {
     return labelsById
   }
 
-  /** The items that match, in the order of the till. */
+  /** The items that match, in the order of the catalogue. */
   const matching = ({ items }: State, { category, search, frozenCount }: TileFilter): readonly Item[] =>
     matchingMemo([items, category, search, frozenCount], () => {
       const query = search.trim().toLowerCase()
-      const found = items.filter(
+      return items.filter(
         (item, index) =>
           (frozenCount === null || index < frozenCount) &&
           item.active !== false &&
@@ -57,7 +57,6 @@ export function createTileCatalogue() {
           (includesAllCategories(category) || item.categoryId === category) &&
           (!query || itemSearchText(item).includes(query)),
       )
-      return sortByPlace(found)
     })
 
   const countActive = (items: readonly Item[]): number => countMemo([items], () => items.filter(isActive).length)

@@ -6,6 +6,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { ActionTable } from '../client/client.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
+import { createMemo } from '../ui/memo.ts'
 import type { SheetClient } from './availability-sheet.ts'
 import { ALL_ITEMS, FAVORITES, sortByPlace } from './tile-catalogue.ts'
 import { installDrag } from './tile-drag.ts'
@@ -18,6 +19,7 @@ export function createTileOrder(client: SheetClient, document: Document) {
   let editing = false
   /** The items in whose order the tiles stand: tiles arranged elsewhere don't move during a sale. */
   let placedItems: readonly Item[] = []
+  const sortMemo = createMemo<readonly Item[]>()
 
   const favorites = () => storeFavorites(client.state, page.activeStore)
   const isFavorite = (itemId: string) => favorites().some((row) => row.itemId === itemId)
@@ -32,7 +34,9 @@ export function createTileOrder(client: SheetClient, document: Document) {
       })
     }
     if (editing || !page.basket.length) placedItems = client.state.items
-    return sortByPlace(items, (item) => (rowById(placedItems, item.id) ?? item).sortOrder)
+    return sortMemo([items, placedItems], () =>
+      sortByPlace(items, (item) => (rowById(placedItems, item.id) ?? item).sortOrder),
+    )
   }
 
   // ---------- storing ----------
