@@ -103,6 +103,8 @@ export interface SheetOptions extends SheetListeners {
 
 export interface NoticeOptions {
   error?: boolean
+  /** The text of an earlier notice that isn't true any more. */
+  replaces?: string
   action?: { label: string; run: () => unknown }
   duration?: number
 }

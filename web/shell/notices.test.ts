@@ -2,7 +2,7 @@ import { GlobalWindow } from 'happy-dom'
 import { expect, test, vi } from 'vitest'
 import { createNotices } from './notices.ts'
 
-test('an error notice stays in front of newer notices until something else is used', () => {
+test('an error notice stays in front of newer notices until something else is used or it isn’t true any more', () => {
   const window = new GlobalWindow()
   vi.stubGlobal('MutationObserver', window.MutationObserver)
   const page = window.document as unknown as Document
@@ -20,5 +20,7 @@ test('an error notice stays in front of newer notices until something else is us
   for (const error of page.querySelectorAll<HTMLElement>('.error-toast')) error.dataset.old = ''
   toast('Settings saved')
   expect(said()).toEqual(['Unknown code', 'Offline', 'Settings saved'])
+  toast('Item scanned', { replaces: 'Unknown code' })
+  expect(said()).toEqual(['Offline', 'Settings saved', 'Item scanned'])
   vi.unstubAllGlobals()
 })

@@ -104,6 +104,7 @@ export function createNotices(
     const action = options.action?.label ? options.action : undefined
     const className = classes('toast', options.error && 'error-toast', action && 'has-action')
     const current = [...host.children] as HTMLElement[]
+    current.find((notice) => notice.dataset.message === options.replaces)?.remove()
     current.find((notice) => notice.dataset.message === message && notice.className === className)?.remove()
 
     const notice = page.createElement('div')

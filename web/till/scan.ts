@@ -74,7 +74,9 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
     }
     deps.scheduleCart()
     // Errors and open choices have their own messages.
-    if (sum(page.basket, ({ quantity }) => quantity) > countBefore) toast(t('scan.scanned'))
+    if (sum(page.basket, ({ quantity }) => quantity) > countBefore) {
+      toast(t('scan.scanned'), { replaces: t('scan.noCode', { code }) })
+    }
     return true
   }
 
