@@ -26,7 +26,9 @@ describe('the taxes of an item', () => {
     ['a tax only once if its class has it too', ['pb1'], 'food', 'main', ['pb1', 'bar']],
     ['no tax of another store, even if the item names it', ['local', 'ppn'], null, 'main', ['ppn']],
     ['a tax that is limited to its store', ['local'], null, 'ubud', ['local']],
-    ['only the order tax of its class, if another one was ticked', ['pb1', 'ppn'], 'tours', 'main', ['ppn', 'spa']],
+    ['no restaurant tax if its class has another one', ['pb1', 'ppn'], 'tours', 'main', ['ppn', 'spa']],
+    ['no restaurant tax if another one was ticked', ['spa'], 'food', 'main', ['spa']],
+    ['no restaurant tax beside another one, even if both were ticked', ['pb1', 'spa'], null, 'main', ['spa']],
     ['no order tax if its category is exempt', ['pb1', 'ppn'], 'goods', 'main', ['ppn']],
   ])('include %s', (_rule, taxIds, categoryId, storeId, expected) => {
     const taxes = resolveTaxes(state, item('soto', 1, { taxIds, categoryId }), storeId)

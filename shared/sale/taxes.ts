@@ -12,20 +12,23 @@ import type { SaleLine, TaxDetail } from './rows.ts'
 /** An order tax may be limited to some stores. */
 const appliesIn = (tax: Tax, storeId: string): boolean => !tax.storeIds?.length || tax.storeIds.includes(storeId)
 
+/** True for the restaurant tax. An order tax without a class counts as that, as in the tax declaration. */
+const isFoodTax = (tax: Tax): boolean => isOrderTax(tax) && (tax.taxClass || 'food_beverage') === 'food_beverage'
+
 /** Returns the taxes of the item in their order, then the order taxes of its fiscal class. */
 export function resolveTaxes(state: State, item: Item, storeId: string): Tax[] {
   const taxClass = itemTaxClass(state, item)
   const itemTaxes = [...new Set(item.taxIds)].flatMap((id) => findById(state.taxes, id) ?? []).filter(isActive)
+  // The café preset adds its tax to all items, also to those that became exempt later. Third-party servers charge it.
+  const isOwed = (tax: Tax) => !isOrderTax(tax) || (taxClass !== 'exempt' && appliesIn(tax, storeId))
+  const ownTaxes = state.thirdParty ? itemTaxes : itemTaxes.filter(isOwed)
   const isTargeted = (tax: Tax) => isOrderTax(tax) && tax.taxClass === taxClass && appliesIn(tax, storeId)
   const classTaxes = taxClass ? state.taxes.filter((tax) => isTargeted(tax) && isActive(tax)) : []
-  const isOfOtherClass = (tax: Tax) => classTaxes.length > 0 && Boolean(tax.taxClass) && tax.taxClass !== taxClass
-  // The café preset adds its tax to all items, also to those that became exempt later, and to rooms, which then get a
-  // tax of their own. Third-party servers charge it.
-  const isOwed = (tax: Tax) =>
-    !isOrderTax(tax) || (taxClass !== 'exempt' && appliesIn(tax, storeId) && !isOfOtherClass(tax))
-  const ownTaxes = state.thirdParty ? itemTaxes : itemTaxes.filter(isOwed)
-  const otherTaxes = classTaxes.filter((tax) => !ownTaxes.includes(tax))
-  return [...ownTaxes, ...otherTaxes.sort((a, b) => (a.id < b.id ? -1 : 1))]
+  const targeted = classTaxes.filter((tax) => !ownTaxes.includes(tax))
+  const taxes = [...ownTaxes, ...targeted.sort((a, b) => (a.id < b.id ? -1 : 1))]
+  // The preset also taxes rooms as food, by its tax or by their class, until they have the hotel tax.
+  const hasOtherTax = taxes.some((tax) => isOrderTax(tax) && !isFoodTax(tax))
+  return hasOtherTax && !state.thirdParty ? taxes.filter((tax) => !isFoodTax(tax)) : taxes
 }
 
 function taxDetail({ id, name, rate }: Tax, included: boolean, amount: number): TaxDetail {

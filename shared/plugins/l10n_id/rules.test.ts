@@ -48,6 +48,9 @@ describe('prices with the plugin l10n_id', () => {
       refusal(() => assertNoOrderTaxExemption(state, { id: 'main' }, sold, { id: 'away' }))
     expect(check(lines)).toContain('passed')
     expect(check(untaxed)).toContain('TAX_ORDER_EXEMPTION_FORBIDDEN')
+    state.taxes.push({ id: 'hotel', name: 'Hotel', rate: 10, kind: 'order', taxClass: 'hotel' })
+    state.items = [item('soup', 100_000, { taxClass: 'food_beverage', taxIds: ['hotel'] })]
+    expect(check(priced(state).lines)).toContain('passed')
   })
 })
 

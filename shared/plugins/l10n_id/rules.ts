@@ -3,11 +3,12 @@ import { fail } from '../../core/errors.ts'
 import { findById, finiteOr0 } from '../../core/validate.ts'
 import { fillPlaceholders } from '../../core/words.ts'
 import { digestLanguage } from '../../documents/words.ts'
-import { isOrderTax, itemTaxClass, saleCharges, storeServiceRate } from '../../receipts/charges.ts'
+import { isOrderTax, saleCharges, storeServiceRate } from '../../receipts/charges.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'
 import type { DigestSection } from '../../reports/digest-external.ts'
 import type { report } from '../../reports/summary.ts'
 import { calculateSale } from '../../sale/basket.ts'
+import { lineTaxClass } from '../../sale/discounts.ts'
 import { serviceOutOfTaxBase } from '../../sale/order-charges.ts'
 import type { OrderCharges, SaleLine, TaxDetail } from '../../sale/rows.ts'
 import { pluginActive } from '../../schemas/hooks.ts'
@@ -85,8 +86,7 @@ export function assertNoOrderTaxExemption(
   const taxes = orderTaxesIn(state, store.id).filter((tax) => tax.taxClass)
   if (!taxes.length) return
   for (const line of lines) {
-    const taxClass =
-      line.taxClass ?? itemTaxClass(state, findById(state.items, line.itemId) ?? { categoryId: line.categoryId })
+    const taxClass = line.taxClass ?? lineTaxClass(state, line)
     const missingTax = taxes.find(
       (tax) => tax.taxClass === taxClass && !line.taxDetails.some((row) => isOrderTax(row) && row.taxId === tax.id),
     )
