@@ -95,6 +95,10 @@ describe('regional tax scales', () => {
     expect(tax).toMatchObject({ id: 'pb1', name: 'PB1', receiptLabel: 'PBJT Makanan & Minuman' })
     const applied = run(state, { ...command('entity.upsert', { ...tax }), entity: 'taxes' })
     expect(proposed('denpasar', applied)?.rows[0]?.action).toBe('same')
+
+    const byHand = shop({ taxes: [{ id: 'own', name: 'PB1', rate: 10, kind: 'pb1' }] })
+    const [ownTax] = scaleCommands(byHand, proposed('denpasar', byHand))
+    expect(ownTax).toMatchObject({ id: 'own', taxClass: 'food_beverage' })
   })
 
   it('are refused with exemptions, unknown keys or unordered days', () => {

@@ -201,7 +201,9 @@ export function orderTaxesIn(state: Pick<State, 'taxes'>, storeId?: string | nul
 export const firstById = (taxes: readonly Tax[]): Tax | undefined => taxes.toSorted((a, b) => (a.id < b.id ? -1 : 1))[0]
 
 function proposalRow(taxes: readonly Tax[], row: ScaleRate, rate: number): ProposalRow {
-  const tax = firstById(taxes.filter(({ taxClass }) => taxClass === row.taxClass))
+  // A PB1 that was added by hand has no class. A second tax on food would be charged on top of it.
+  const isUnclassed = (tax: Tax) => row.taxClass === 'food_beverage' && !tax.taxClass && tax.rate === rate
+  const tax = firstById(taxes.filter(({ taxClass }) => taxClass === row.taxClass)) ?? taxes.find(isUnclassed)
   if (!tax) return { ...row, rate, action: 'create', taxId: null, current: null }
   const current = { rate: tax.rate, receiptLabel: tax.receiptLabel ?? '', name: tax.name }
   const isSame = current.rate === rate && current.receiptLabel === row.label
@@ -248,7 +250,7 @@ export function scaleCommands(
   return rows.flatMap(({ action, taxId, taxClass, rate, label }): Tax[] => {
     if (action === 'same') return []
     const stored = findById(state.taxes, taxId)
-    if (stored) return [{ ...clone(stored), rate, receiptLabel: label }]
+    if (stored) return [{ ...clone(stored), rate, taxClass, receiptLabel: label }]
     const storeScope = storeId && state.stores.length > 1 && { storeIds: [storeId] }
     return [{ id: newId(taxClass), name: label, rate, kind: 'order', taxClass, receiptLabel: label, ...storeScope }]
   })
