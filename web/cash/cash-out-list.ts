@@ -6,20 +6,18 @@ import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { reasonLabel } from '../ui/reason-name.ts'
 import { staffName } from '../ui/staff-name.ts'
 
 /** Cash outs of a shift with photos of their receipts, and a filter if there are several categories. */
 
 type CashOutClient = Pick<Client, 'state' | 'money' | 'mediaSrc'>
 
-interface CashOutDeps {
-  reasonLabel(id: string | null | undefined, text: string | undefined): string
-}
-
 const categoryKey = ({ reasonId, reason }: CashMovement) => reasonId || reason?.trim().toLowerCase() || '-'
 
-export function createCashOutList(client: CashOutClient, { reasonLabel }: CashOutDeps) {
-  const categoryName = ({ reasonId, reason }: CashMovement) => reasonLabel(reasonId, reason) || t('shift.uncategorized')
+export function createCashOutList(client: CashOutClient) {
+  const categoryName = ({ reasonId, reason }: CashMovement) =>
+    reasonLabel(client.state, reasonId, reason) || t('shift.uncategorized')
 
   function cashOutRow(movement: CashMovement, keeper: string): Markup {
     const { supplierId, supplierName, note, actor, at, amount, photos = [] } = movement

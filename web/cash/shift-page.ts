@@ -6,6 +6,7 @@ import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { reasonLabel } from '../ui/reason-name.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
@@ -22,12 +23,11 @@ const ID_TAIL_LENGTH = 8
 
 type CashRow = CashMovement & { createdAt?: string }
 
-export interface ShiftPageDeps {
+interface ShiftPageDeps {
   shiftFacts(shift: Shift): Markup[]
-  reasonLabel(id: string | null | undefined, text: string | undefined): string
 }
 
-export function createShiftPage(client: ShiftPageClient, { shiftFacts, reasonLabel }: ShiftPageDeps) {
+export function createShiftPage(client: ShiftPageClient, { shiftFacts }: ShiftPageDeps) {
   /** The current shift may be on another till: whoever takes over this one answers for its cash. */
   const canOpenHere = ({ deviceId }: Shift): boolean =>
     Boolean(deviceId) && deviceId !== client.envelope?.deviceId && client.can('shift.manage')
@@ -89,7 +89,7 @@ export function createShiftPage(client: ShiftPageClient, { shiftFacts, reasonLab
       {
         label: t('common.note'),
         cell: ({ reasonId, reason, note, actor }) =>
-          [...new Set([reasonLabel(reasonId, reason), note]), staffName(client.state, actor)]
+          [...new Set([reasonLabel(client.state, reasonId, reason), note]), staffName(client.state, actor)]
             .filter(Boolean)
             .join(' · '),
       },

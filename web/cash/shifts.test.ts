@@ -51,7 +51,6 @@ function createClient(state: State, actor: string, ensureShift = async (_id: str
     refusedNotice: () => '',
     showZReport: (id) => void reports.push(id),
     cashOutList: () => '',
-    reasonLabel: (id, text = '') => (id === 'cash_out-ice' ? 'Ice' : text),
     ensureShift: (id) => ensureShift(id),
   })
   return { client, shifts, sent, sheets, reports }

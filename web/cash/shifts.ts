@@ -7,17 +7,13 @@ import type { Markup } from '../ui/html.ts'
 import { createShiftClose, type ShiftCloseClient, type ShiftCloseDeps } from './shift-close.ts'
 import { createShiftDetail, type ShiftDetailClient, type ShiftDetailDeps } from './shift-detail.ts'
 import { createShiftOpen, type ShiftOpenClient, type ShiftOpenDeps } from './shift-open.ts'
-import { createShiftPage, type ShiftPageClient, type ShiftPageDeps } from './shift-page.ts'
+import { createShiftPage, type ShiftPageClient } from './shift-page.ts'
 
 /** The till's screens around a shift, from the opening cash to the count. */
 
 export type ShiftClient = ShiftOpenClient & ShiftCloseClient & ShiftDetailClient & ShiftPageClient
 
-export interface ShiftDeps
-  extends ShiftOpenDeps,
-    ShiftDetailDeps,
-    Pick<ShiftCloseDeps, 'refusedNotice'>,
-    Pick<ShiftPageDeps, 'reasonLabel'> {
+export interface ShiftDeps extends ShiftOpenDeps, ShiftDetailDeps, Pick<ShiftCloseDeps, 'refusedNotice'> {
   /** Reads the receipts of a shift that began before what this device keeps. */
   ensureShift(shiftId: string): Promise<unknown>
 }
@@ -31,7 +27,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
    */
   const loadReceipts = (shiftId: string) => deps.ensureShift(shiftId).catch(() => undefined)
   const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail, loadReceipts })
-  const page = createShiftPage(client, { ...deps, shiftFacts })
+  const page = createShiftPage(client, { shiftFacts })
 
   let requestedKey = ''
   /** Fetches the first sales of a long shift once each time that they are missing, and again if the network failed. */

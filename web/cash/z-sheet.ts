@@ -10,6 +10,7 @@ import type { OpenMoney } from '../payments/open-money.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
+import { reasonLabel } from '../ui/reason-name.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { refusedInShift } from './refused-notice.ts'
 import { differenceLine } from './shift-facts.ts'
@@ -20,7 +21,6 @@ import type { ZDocument } from './z-document.ts'
 type ZClient = Pick<Client, 'state' | 'envelope' | 'money' | 'showModal' | 'now'>
 
 export interface ZSheetDeps {
-  reasonLabel(id: string | null | undefined, text: string | undefined, t: ReturnType<typeof receiptWords>['t']): string
   /** Reads the receipts of a shift that began before what this device keeps. */
   ensureShift(shiftId: string): Promise<unknown>
   dispatch(job: PrintJob): Promise<PrintRoute>
@@ -59,7 +59,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
         staffName: (id) => staffName(state, id, words.t),
         storeName: (id) => nameOfStore(state, id),
         methodName: (row) => methodName(state, row, words.t),
-        reasonName: (id, text) => deps.reasonLabel(id, text, words.t),
+        reasonName: (id, text) => reasonLabel(state, id, text, words.t),
         ...(settings.businessName && { businessName: settings.businessName }),
         width: settings.paperWidth === 58 ? NARROW_COLUMNS : WIDE_COLUMNS,
         printedAt: client.now(),

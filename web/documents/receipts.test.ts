@@ -79,7 +79,6 @@ function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_A
       },
       printBrowser: (markup) => log.push(`dialog ${markup.length > 0}`),
     }),
-    reasonLabel: (_id, text) => text ?? '',
     canVoid: () => false,
     canRepay: () => false,
     shareText: async ({ text }) => void log.push(text),

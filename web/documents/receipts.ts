@@ -28,7 +28,7 @@ import { guestChanges } from './payment-rows.ts'
 import type { PrintJob } from './printing.ts'
 import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
 import { createReceiptEmail, type EmailClient } from './receipt-email.ts'
-import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
+import { receiptMarkup } from './receipt-markup.ts'
 import type { ReceiptOriginals } from './receipt-originals.ts'
 import { receiptText, shortReceiptText, templateReceiptText } from './receipt-text.ts'
 import { receiptWords } from './receipt-words.ts'
@@ -37,7 +37,7 @@ import { receiptShareStatus } from './whatsapp.ts'
 
 export type ReceiptsClient = EmailClient & Pick<Client, 'page' | 'money' | 'can' | 'canView' | 'uid' | 'now'>
 
-export interface ReceiptsDeps extends MarkupDeps {
+export interface ReceiptsDeps {
   dispatch(job: PrintJob): Promise<unknown>
   canVoid(sale: ReceiptRow): boolean
   canRepay(sale: ReceiptRow): boolean
@@ -60,7 +60,6 @@ const REQUEST_SUFFIX_LENGTH = 6
 
 export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const { t, money } = client
-  const markup = createReceiptMarkup(deps)
   const { receiptEmailStatus, emailReceipt } = createReceiptEmail(client, reopenReceipt)
 
   function requireReceipt(id: string) {
@@ -78,7 +77,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     }: { banner?: Markup | ''; presentation?: Presentation | null } = {},
   ): Markup {
     return withPresentation(withShopDetails(client.state, sale.storeId), presentation, (paper) =>
-      markup(paper, sale, banner),
+      receiptMarkup(paper, sale, banner),
     )
   }
 

@@ -6,17 +6,16 @@ import { shop } from '../../shared/testing/shop.ts'
 import { cardCodes } from './card-codes.ts'
 import { withPresentation } from './paper.ts'
 import { copyText } from './receipt-copies.ts'
-import { createReceiptMarkup } from './receipt-markup.ts'
+import { receiptMarkup } from './receipt-markup.ts'
 import { receiptText } from './receipt-text.ts'
 import { whatsappText } from './whatsapp-text.ts'
 
 /** One receipt in each of its forms. */
 function papers(state: State, sale: ReceiptRecord) {
-  const markup = createReceiptMarkup({ reasonLabel: () => '' })
   const forms = withPresentation(state, null, (paper) => ({
     original: receiptText(paper, sale),
-    screen: markup(paper, sale).text,
-    copied: markup(paper, sale, 'COPY 1').text,
+    screen: receiptMarkup(paper, sale).text,
+    copied: receiptMarkup(paper, sale, 'COPY 1').text,
     message: whatsappText(paper, sale),
   }))
   return { ...forms, copy: copyText(state, sale, null, { index: 1, actor: 'ana', at: '2026-03-02T04:00:00Z' }) }

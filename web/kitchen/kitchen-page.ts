@@ -76,7 +76,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   })
   // Finished slips aren't updated any more.
   const renderSlip = (slip: KitchenOrder) => {
-    if (isFinished(slip)) return slipCard({ slip, cancels: [], recentCancels: [] }, now)
+    if (isFinished(slip)) return slipCard(state, { slip, cancels: [], recentCancels: [] }, now)
     const cancellations = cancellingSlips.filter((cancelling) =>
       cancelling.lines.some((line) => struckOut.slipsOf(line).includes(slip)),
     )
@@ -84,7 +84,11 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     const cancels = cancellations.filter(hasNothingToShow)
     const recentCancels = cancellations.filter(({ createdAt }) => createdAt >= touchedAt)
     const arrivedLate = slip.unheard === true && slip.deviceId !== deviceId
-    return slipCard({ slip: slipToShow(state, slip, struckOut, needsNoCard), cancels, recentCancels, arrivedLate }, now)
+    return slipCard(
+      state,
+      { slip: slipToShow(state, slip, struckOut, needsNoCard), cancels, recentCancels, arrivedLate },
+      now,
+    )
   }
   const renderColumn = (slips: readonly KitchenOrder[]) =>
     longList('div', { class: 'stack' }, slips, renderSlip, SLIP_SIZE)

@@ -9,7 +9,7 @@ import { createKitchenSend } from './send-kitchen.ts'
 import { slipToPrint } from './slip-card.ts'
 import { countColumns, slipColumns } from './slip-columns.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
-import { bindKitchenOrderTypes, bindKitchenReasons } from './slip-words.ts'
+import { bindKitchenOrderTypes } from './slip-words.ts'
 
 const coffee = (quantity: number) => ({ id: 'a', itemId: 'coffee', quantity, modifierIds: [], note: 'Hot' })
 const voidReason = { reason: 'Mistake' }
@@ -38,7 +38,8 @@ test('the display of a disabled station shows all other orders once its own are 
 test('a changed order sends the kitchen only the difference, on screen and on paper', () => {
   const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
   expect(read(state)).toContain('CANCEL coffee')
-  const { text, html } = kitchenPrintDocument(slip(state, 1), { businessName: 'Tea <b>& Co', copy: 2 })
+  const named = { ...state, settings: { ...state.settings, businessName: 'Tea <b>& Co' } }
+  const { text, html } = kitchenPrintDocument(named, slip(state, 1), { copy: 2 })
   expect(text.split('\n').filter((line) => !/\d{4}/.test(line))).toEqual([
     'Tea <b>& Co',
     'KITCHEN · Table 4',
@@ -92,7 +93,7 @@ test('an order that was sent late warns that the kitchen may know of it already'
 test('a cancelled dish is struck out on its first slip until that slip is done', () => {
   const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
   expect(read(state)).toMatch(/1 To start.*PARTLY CANCELLED1 ×coffee.*2 ×CANCEL coffee.*Start/)
-  const paper = (shop: State) => kitchenPrintDocument(slipToPrint(shop, slip(shop, 0))).text
+  const paper = (shop: State) => kitchenPrintDocument(shop, slipToPrint(shop, slip(shop, 0))).text
   expect(paper(state)).toMatch(/^1 x coffee/m)
   const none = run(
     state,
@@ -187,12 +188,16 @@ test('a slip with many dishes gets a column of its own', () => {
 })
 
 test('a slip names the reason for a cancelled dish in the language of the device that shows it', () => {
-  const plain = slip(run(shop(), save(1), send('kitchen')), 0)
-  const cancel: KitchenOrder = { ...plain, kind: 'cancel', reasonId: 'void-unavailable', reason: 'Sudah habis' }
-  bindKitchenReasons((id) => (id === 'void-unavailable' ? 'No longer available' : ''))
-  expect(kitchenPrintDocument(cancel).text).toContain('*** CANCELLED · Reason: No longer available ***')
-  bindKitchenReasons((_id, text = '') => text)
-  expect(kitchenPrintDocument(cancel).text).toContain('*** CANCELLED · Reason: Sudah habis ***')
+  const state = run(shop(), save(1), send('kitchen'))
+  const cancel: KitchenOrder = {
+    ...slip(state, 0),
+    kind: 'cancel',
+    reasonId: 'void-unavailable',
+    reason: 'Sudah habis',
+  }
+  expect(kitchenPrintDocument(state, cancel).text).toContain('*** CANCELLED · Reason: No longer available ***')
+  const typed = { ...cancel, reasonId: null }
+  expect(kitchenPrintDocument(state, typed).text).toContain('*** CANCELLED · Reason: Sudah habis ***')
 })
 
 test('a message to a station names no dining option', () => {
@@ -200,11 +205,12 @@ test('a message to a station names no dining option', () => {
   const message: KitchenOrder = { ...slip(state, 0), kind: 'message', text: 'Hurry', lines: [], diningOption: '' }
   const board = read({ ...state, kitchenOrders: [message] })
   expect(board).toMatch(/MESSAGE ?Hurry/)
-  expect(`${board}${kitchenPrintDocument(message).text}`).not.toContain('Takeaway')
+  expect(`${board}${kitchenPrintDocument(state, message).text}`).not.toContain('Takeaway')
 })
 
 test('a printed slip shows allergies, table moves and delivery platforms above its dishes', () => {
-  const plain = slip(run(shop(), save(1), send('kitchen')), 0)
+  const state = run(shop(), save(1), send('kitchen'))
+  const plain = slip(state, 0)
   bindKitchenOrderTypes(() => ({ id: 'go', name: 'GoKirim', kind: 'platform' }))
   const moved: KitchenOrder = {
     ...plain,
@@ -212,14 +218,14 @@ test('a printed slip shows allergies, table moves and delivery platforms above i
     previousTicketName: 'Table 1',
     allergy: { allergens: ['peanuts'], note: 'Severe' },
   }
-  const { text } = kitchenPrintDocument(moved)
+  const { text } = kitchenPrintDocument(state, moved)
   for (const band of ['*** GOKIRIM ***', '*** MOVED: Table 1 → Table 4 ***', '!!! ALLERGY · Peanuts · Severe !!!']) {
     expect(text).toContain(band)
   }
   // What they order there tells it as well: the move itself sends no slip.
-  expect(kitchenPrintDocument({ ...moved, kind: 'items' }).text).toContain('*** MOVED: Table 1 → Table 4 ***')
-  const { text: cancelled } = kitchenPrintDocument({ ...moved, kind: 'cancel', reason: 'Cold' })
+  expect(kitchenPrintDocument(state, { ...moved, kind: 'items' }).text).toContain('*** MOVED: Table 1 → Table 4 ***')
+  const { text: cancelled } = kitchenPrintDocument(state, { ...moved, kind: 'cancel', reason: 'Cold' })
   expect(cancelled).toContain('*** CANCELLED · Reason: Cold · MOVED: Table 1 → Table 4 ***')
   bindKitchenOrderTypes(null)
-  expect(kitchenPrintDocument(plain).text).not.toContain('***')
+  expect(kitchenPrintDocument(state, plain).text).not.toContain('***')
 })

@@ -11,7 +11,7 @@ import { html } from '../ui/html.ts'
 import { renderKitchen } from './kitchen-page.ts'
 import { createKitchenSend, type KitchenClient, type KitchenDeps } from './send-kitchen.ts'
 import { createColumnCount } from './slip-columns.ts'
-import { bindKitchenOrderTypes, bindKitchenReasons, dishNames } from './slip-words.ts'
+import { bindKitchenOrderTypes, dishNames } from './slip-words.ts'
 
 /** The kitchen page, and sending and printing of slips. */
 
@@ -19,7 +19,6 @@ interface KitchenPageDeps extends KitchenDeps {
   viewport: Pick<Window, 'innerWidth' | 'addEventListener'> | undefined
   /** The other tills of the room send their slips without the server. */
   inRoom(): boolean
-  reasonLabel(id: string | null | undefined, text: string | undefined): string
 }
 
 export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now'>, deps: KitchenPageDeps) {
@@ -30,7 +29,6 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     if (page.view === 'kitchen') client.render()
   })
   const kitchenSend = createKitchenSend(client, deps)
-  bindKitchenReasons(deps.reasonLabel)
   bindKitchenOrderTypes((slip: KitchenOrder) => {
     const { state } = client
     return findById(state.orderTypes, ticketOfSlip(state, slip)?.orderTypeId) ?? null

@@ -85,7 +85,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
       id: currentSlip.id,
       label: t('hw.label.kitchen', { station: stationLabel(currentSlip), name }),
       destination: currentSlip.stationId || 'kitchen',
-      payload: kitchenPrintDocument(currentSlip, { businessName: client.state.settings.businessName }),
+      payload: kitchenPrintDocument(client.state, currentSlip),
       words: { sent: 'kitchenSend.printed', failed: 'kitchenSend.printFailed' },
     })
     void deps.clearPrintFailure(slip)

@@ -122,17 +122,17 @@ function slipActions({ slip, cancels }: SlipCard): Markup {
   return html`<div class="slip-actions">${nextButtons}${print}${cancelButton}</div>`
 }
 
-function notices({ slip, recentCancels, arrivedLate }: SlipCard): Markup {
+function notices(state: State, { slip, recentCancels, arrivedLate }: SlipCard): Markup {
   const banner = (text: string | undefined, kind = '') => text && html`<p class="slip-banner${kind}">${text}</p>`
   const changes = joinFacts([
-    ...new Set([slipBanner(slip), ...recentCancels.map((row) => cancellationText(row, slip))]),
+    ...new Set([slipBanner(state, slip), ...recentCancels.map((row) => cancellationText(state, row, slip))]),
   ])
   const revisionText = slip.revision > 1 && t('kitchen.revision', { revision: slip.revision })
   const details = !changes && slip.metadataOnly && t('kitchen.metadataOnly')
   return html`${banner(typeBanner(slip))}${arrivedLate && banner(t('kitchen.slip.late'))}${revisionText && html`<p class="slip-note">${revisionText}</p>`}${banner(changes)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`
 }
 
-export function slipCard(card: SlipCard, now: string): Markup {
+export function slipCard(state: State, card: SlipCard, now: string): Markup {
   const { slip } = card
   const minutes = isFinished(slip) ? null : minutesWaiting(slip, now)
   const waiting = minutes ?? 0
@@ -149,5 +149,5 @@ export function slipCard(card: SlipCard, now: string): Markup {
   const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${slipStatusText(slip)}</span>${waitingTime}<span class="slip-meta">${meta.filter(Boolean).join(' · ')}</span></header>`
   const isLong = !isFinished(slip) && slip.lines.length > LONG_SLIP_DISHES
   return html`<article class="${classes('slip', ageClass)}" data-status="${slip.status}">${isLong ? html`<div class="slip-top">${head}${slipActions(card)}</div>` : head}
-    ${notices(card)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${!isLong && slipActions(card)}</article>`
+    ${notices(state, card)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${!isLong && slipActions(card)}</article>`
 }

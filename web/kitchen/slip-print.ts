@@ -1,6 +1,7 @@
 import { optionGroups } from '../../shared/catalogue/modifiers.ts'
 import type { PrintPayload } from '../../shared/documents/paper.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine } from '../../shared/tickets/rows.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -60,19 +61,19 @@ export function slipLine(line: SlipLine): Markup {
 }
 
 interface SlipPrintOptions {
-  businessName?: string | undefined
   /** The number of this print. Only reprints (from 2) show it. */
   copy?: number
 }
 
 export function kitchenPrintDocument(
+  state: State,
   slip: KitchenOrder,
-  { businessName, copy = 0 }: SlipPrintOptions = {},
+  { copy = 0 }: SlipPrintOptions = {},
 ): PrintPayload {
-  const business = businessName || DEFAULT_BUSINESS_NAME
+  const business = state.settings.businessName || DEFAULT_BUSINESS_NAME
   const heading = `${stationLabel(slip).toUpperCase()} · ${ticketTitle(slip.ticketName)}`
   const date = formatDate(slip.createdAt, DATE_FORMAT)
-  const banners = [typeBanner(slip), slipBanner(slip), copy > 1 ? t('kitchen.print.copy', { n: copy }) : '']
+  const banners = [typeBanner(slip), slipBanner(state, slip), copy > 1 ? t('kitchen.print.copy', { n: copy }) : '']
   const [typeText, changeText, copyText] = banners
   const revisionText = slip.revision > 1 ? t('kitchen.print.revision', { revision: slip.revision }) : ''
   const allergy = allergyText(slip)

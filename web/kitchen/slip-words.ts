@@ -6,6 +6,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine } from '../../shared/tickets/rows.ts'
 import { formatNumber, type TextKey, t, tIf } from '../i18n.ts'
 import { joinFacts } from '../ui/html.ts'
+import { reasonLabel } from '../ui/reason-name.ts'
 
 /** Texts of slips, the same on the screen and on paper. */
 
@@ -16,13 +17,6 @@ let findOrderType: FindOrderType = () => null
 /** Sets the function that finds the order type of a slip. Only the till knows it, while the slip's ticket is open. */
 export function bindKitchenOrderTypes(resolve: unknown): void {
   findOrderType = typeof resolve === 'function' ? (resolve as FindOrderType) : () => null
-}
-
-let findReasonName = (_id: string | null | undefined, text = ''): string => text
-
-/** Sets the function that names a reason in the language of this device, instead of the one that sent the slip. */
-export function bindKitchenReasons(resolve: typeof findReasonName): void {
-  findReasonName = resolve
 }
 
 /** Seeded stations are named in the device's language until the shop renames them. */
@@ -64,14 +58,16 @@ export function typeBanner(slip: KitchenOrder): string {
   return (type.slipBanner || type.name || type.key || '').toUpperCase()
 }
 
-function cancelledText({ reasonId, reason }: KitchenOrder, text: TextKey = 'kitchen.slip.cancelled'): string {
-  const name = findReasonName(reasonId, reason)
+/** Names the reason in the language of this device, instead of the one that sent the slip. */
+function cancelledText(state: State, cancel: KitchenOrder, text: TextKey = 'kitchen.slip.cancelled'): string {
+  const name = reasonLabel(state, cancel.reasonId, cancel.reason)
   return joinFacts([t(text), name && t('kitchen.slip.reason', { reason: name })])
 }
 
 /** Says that dishes on a card were cancelled, and why. "Partly" if others are still to be made. */
-export const cancellationText = (cancel: KitchenOrder, { lines }: KitchenOrder): string =>
+export const cancellationText = (state: State, cancel: KitchenOrder, { lines }: KitchenOrder): string =>
   cancelledText(
+    state,
     cancel,
     lines.some(({ quantity }) => quantity > 0) ? 'kitchen.slip.partlyCancelled' : 'kitchen.slip.cancelled',
   )
@@ -80,13 +76,13 @@ export const cancellationText = (cancel: KitchenOrder, { lines }: KitchenOrder):
  * Says if a slip is a message, for the pass, cancelled or moved. Names the previous table on any slip after a move,
  * since the move itself may send none.
  */
-export function slipBanner(slip: KitchenOrder): string {
+export function slipBanner(state: State, slip: KitchenOrder): string {
   const { kind, previousTicketName, ticketName } = slip
   if (kind === 'message') return t('kitchen.slip.message')
   if (kind === 'expo') return t('kitchen.slip.expo')
   const moved = kind === 'move' || (previousTicketName !== undefined && previousTicketName !== ticketName)
   return joinFacts([
-    kind === 'cancel' && cancelledText(slip),
+    kind === 'cancel' && cancelledText(state, slip),
     moved && t('kitchen.slip.moved', { from: ticketTitle(previousTicketName), to: ticketTitle(ticketName) }),
   ])
 }

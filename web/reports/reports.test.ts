@@ -76,7 +76,6 @@ function openPage(storeAllowed = (_id: string) => true, shown = state) {
     extension: () => undefined,
     pluginContent: () => [],
     reports: createServedReports(client, older),
-    reasonLabel: (id, text) => text ?? id ?? '',
     digest: { scopeText: () => 'day', panel: () => ({ text: 'digest' }) as never, actions: {} },
   })
   return { page, draw: () => pages.reports().text }

@@ -18,6 +18,7 @@ import { attributes, type Content, classes, html, type Markup } from '../ui/html
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
+import { reasonLabel } from '../ui/reason-name.ts'
 import { reportStoreAccess } from '../ui/report-stores.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { empty, notice } from '../ui/states.ts'
@@ -46,7 +47,6 @@ interface ReportsDeps {
   document: Document
   storeAllowed(storeId: string): boolean
   reports: Pick<ServedReports, 'report'>
-  reasonLabel(id: string | null | undefined, text: string | undefined): string
   /** The daily summary. Its shop is that of the other reports, until another one is chosen. */
   digest: { scopeText(storeId: string): string; panel(storeId: string): Markup; actions: ActionTable }
   /** Content that plugins add below the report, one element each. */
@@ -142,7 +142,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       },
       category: ({ categoryId, name }) => name || t(categoryId ? 'reports.deletedCategory' : 'reports.uncategorized'),
       orderType: (row) => orderTypeLabel(row, t, t('reports.noOrderType')),
-      reason: (id, text) => deps.reasonLabel(id, text ?? ''),
+      reason: (id, text) => reasonLabel(client.state, id, text ?? ''),
     }
   }
 

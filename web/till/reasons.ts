@@ -1,25 +1,24 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
-import { isSeededReason, REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
+import { REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { searchFor } from '../client/on-screen.ts'
 import type { FieldListener } from '../client/screen.ts'
-import { type TextKey, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldError, requiredText } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
+import { reasonLabel, reasonName } from '../ui/reason-name.ts'
 import { chip } from './choices.ts'
 
 /** Reasons for removed, free and voided items: asked at the till, and managed by the owner. */
 
 const OTHER = 'other'
-
-type Translate = (key: TextKey) => string
 
 /** Commands always include the text that the operator saw. */
 type ChosenReason = ReasonSpec & { reason: string }
@@ -40,12 +39,6 @@ interface AskReasonOptions {
   amount?: string
   /** Opens above the current sheet, and returns to it. */
   over?: true
-}
-
-/** The owner's text, or a translated default. */
-export function reasonName(row: Pick<Reason, 'type' | 'name' | 'key'>, translate: Translate = t): string {
-  const seeded = `${row.type}.${row.key}`
-  return row.name || (isSeededReason(seeded) ? translate(`reasons.seed.${seeded}`) : '')
 }
 
 /** Shared by all reason lists. */
@@ -82,12 +75,6 @@ type ReasonsClient = Pick<
 >
 
 export function createReasons(client: ReasonsClient) {
-  /** The name of a reason, or `text` if it isn't in the list. */
-  const reasonLabel = (id: string | null | undefined, text = '', translate: Translate = t): string => {
-    const row = findById(stateReasons(client.state), id)
-    return (row && reasonName(row, translate)) || text
-  }
-
   function reasonChoices(
     type: ReasonType,
     name: string,
@@ -110,7 +97,7 @@ export function createReasons(client: ReasonsClient) {
   function readReason(values: FormValues, name: string, textName = `${name}Other`): ChosenReason {
     const id = String(values[name] || '')
     const text = String(values[textName] || '').trim()
-    if (id && id !== OTHER) return { reasonId: id, reason: reasonLabel(id, id) }
+    if (id && id !== OTHER) return { reasonId: id, reason: reasonLabel(client.state, id, id) }
     if (text) return { reason: text }
     throw new FieldError(id ? textName : name, t(id ? 'reasons.otherRequired' : 'reasons.pickFirst'))
   }
@@ -204,7 +191,7 @@ export function createReasons(client: ReasonsClient) {
     'manage-reasons': manageReasons,
   }
 
-  return { reasonLabel, reasonChoices, readReason, askReason, reasonsPanel, editReason, actions, input, change }
+  return { reasonChoices, readReason, askReason, reasonsPanel, editReason, actions, input, change }
 }
 
 export type Reasons = ReturnType<typeof createReasons>

@@ -14,7 +14,7 @@ type CashDeps = Reasons &
 
 /** Wires the screens for shifts: opening, cash movements, count and report. */
 export function createCashScreens({ client, extensions }: Core, deps: CashDeps) {
-  const cashOuts = createCashOutList(client, deps)
+  const cashOuts = createCashOutList(client)
   const shiftContent = (shift: Shift) => extensions.at('shift').map((draw) => draw(shift))
   const openMoney = (shiftId: string) => extensions.at('openMoney').flatMap((rows) => rows(shiftId))
   const zSheet = createZSheet(client, { ...deps, ...cashOuts, openMoney, pluginContent: shiftContent })

@@ -19,7 +19,6 @@ async function loadReports({ client, identity, platform, slots, extensions }: Co
     storeAllowed,
     pluginContent: () => slots.render('report.tab'),
     extension: () => extensions.at('reports')[0],
-    reasonLabel: till.reasons.reasonLabel,
     digest: digest.createDigestPanel(client, { document: page, openExternal: till.openExternal, storeAllowed }),
   })
   const home = overview.createDashboardUI(client, { ...deps, saleTable: till.sales.saleTable })

@@ -2,13 +2,13 @@ import { createVoidRules } from '../../checkout/void-rules.ts'
 import { createBills } from '../../documents/bills.ts'
 import { createDispatch, type PrintingDeps } from '../../documents/printing.ts'
 import { createReceiptOriginals, type OriginalsDeps } from '../../documents/receipt-originals.ts'
-import { createReceiptsUI, type ReceiptsDeps } from '../../documents/receipts.ts'
+import { createReceiptsUI } from '../../documents/receipts.ts'
 import { createShareText } from '../../documents/share-text.ts'
 import { createChatSheet, createOpenExternal, createWhatsApp } from '../../documents/whatsapp.ts'
 import { createOpenTotals } from '../../tickets/open-totals.ts'
 import type { Core } from '../core.ts'
 
-type PapersDeps = PrintingDeps & Pick<ReceiptsDeps, 'reasonLabel'> & Pick<OriginalsDeps, 'isBusy'>
+type PapersDeps = PrintingDeps & Pick<OriginalsDeps, 'isBusy'>
 
 /** Wires bills and receipts, printed or sent to a phone. */
 export function createPapers({ client, platform, extensions }: Core, deps: PapersDeps) {
@@ -30,7 +30,6 @@ export function createPapers({ client, platform, extensions }: Core, deps: Paper
   const receipts = createReceiptsUI(client, {
     ...voidRules,
     dispatch,
-    reasonLabel: deps.reasonLabel,
     originals: createReceiptOriginals(client, { preferences, isBusy: deps.isBusy }),
     document: page,
     extraContent: (sale) => extensions.at('receipt').map((draw) => draw(sale)),

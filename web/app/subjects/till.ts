@@ -69,7 +69,7 @@ export function createTill(core: Core, services: TillServices) {
     slipsToPrint: () => production.slipsToPrint(),
     scanned: (event) => void selling.scan.sources.accept(event, { source: 'integrated' }),
   })
-  const papers = createPapers(core, { ...paper, ...reasons, isBusy })
+  const papers = createPapers(core, { ...paper, isBusy })
   const { dispatch, bills } = papers
   const { showReceipt } = papers.receipts
   const production = createProductionUI(client, {
@@ -83,7 +83,6 @@ export function createTill(core: Core, services: TillServices) {
   extensions.add('session', { afterSync: production.sendLateVoids })
   const kitchen = createKitchen(client, {
     ...production,
-    ...reasons,
     productionSheet: production.send,
     dispatch,
     viewport: page.defaultView ?? undefined,

@@ -84,7 +84,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
 
   /** Prints on the station's network printer. Throws if that fails. */
   async function printNet(slip: KitchenOrder, printer: object, copyNumber: number): Promise<void> {
-    const { businessName } = client.state.settings
+    const { state } = client
     const slips =
       slip.printMode === 'item' && slip.lines.length > 1
         ? slip.lines.map((line) => ({ ...slip, lines: [line] }))
@@ -100,7 +100,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       if (index < printedCount) continue
       // Marked as a copy, so that the cook doesn't take it for another order.
       const copy = copyNumber || (mayBePrinted(index) ? 2 : 0)
-      const paper = withPrinterText(kitchenPrintDocument(part, { businessName, copy }))
+      const paper = withPrinterText(kitchenPrintDocument(state, part, { copy }))
       const isLast = index === papers.length - 1
       // A slow printer may finish after the timeout. That is recorded too, so that nobody prints the slip again.
       error = await deps.network.print({ ...paper, printer }, () => isLast && recordPrint(slip.id, 'tcp'))
@@ -120,9 +120,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       id: copyNumber ? `${slip.id}:copy-${copyNumber}` : slip.id,
       label: t('hw.label.kitchen', { station: stationLabel(slip), name }),
       destination: slip.stationId,
-      payload: withPrinterText(
-        kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy: copyNumber }),
-      ),
+      payload: withPrinterText(kitchenPrintDocument(client.state, slip, { copy: copyNumber })),
     })
     await clearPrintFailure(slip)
   }
