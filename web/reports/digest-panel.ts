@@ -9,6 +9,7 @@ import type { Store } from '../../shared/schemas/stores.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { createStoreChoice } from '../client/store-choice.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
 import { hasKey, localeOf, t, translate } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -63,10 +64,8 @@ const MAX_ENTRIES = 30
 const HTTP_FORBIDDEN = 403
 
 export function createDigestPanel(client: DigestClient, { document, openExternal, storeAllowed }: DigestDeps) {
-  /**
-   * `storeAtChoice` was the active store when `storeId` was chosen. The choice ends when another store becomes active.
-   */
-  const selection: { day?: string; storeId?: string; storeAtChoice?: string } = {}
+  let chosenDay: string | undefined
+  const chosenStore = createStoreChoice<string | undefined>(client.page, () => undefined)
   const cache = new Map<string, CacheEntry>()
 
   const allowedStores = () => reportStoreAccess(client.state.stores, storeAllowed, ALL_STORES)
@@ -79,11 +78,10 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
   function digestScope(reportStoreId: string): { storeId: string; store: Store | undefined; day: string } {
     const { stores } = client.state
     const { activeStore } = client.page
-    const chosenId = selection.storeAtChoice === activeStore ? selection.storeId : undefined
-    const readableId = [chosenId, reportStoreId, activeStore].find(allowedStores().reads)
+    const readableId = [chosenStore.value, reportStoreId, activeStore].find(allowedStores().reads)
     const storeId = readableId ?? stores[0]?.id ?? MAIN_STORE
     const store = findById(stores, storeId)
-    return { storeId, store, day: selection.day ?? lastDay(store) }
+    return { storeId, store, day: chosenDay ?? lastDay(store) }
   }
 
   function localDigestText(storeId: string, day: string): string {
@@ -200,8 +198,8 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
       if (!isDay(day)) throw new Error(t('reports.datesRequired'))
       const storeId = fieldValue('store')
       // The last completed day isn't stored, so that the next one follows tomorrow.
-      const chosenDay = day === lastDay(findById(client.state.stores, storeId)) ? undefined : day
-      Object.assign(selection, { day: chosenDay, storeId, storeAtChoice: client.page.activeStore })
+      chosenDay = day === lastDay(findById(client.state.stores, storeId)) ? undefined : day
+      chosenStore.value = storeId
       client.render()
     },
     'digest-whatsapp': (link) => openExternal((link as HTMLAnchorElement).href),

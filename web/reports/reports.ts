@@ -10,6 +10,7 @@ import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { openTab } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
+import { createStoreChoice } from '../client/store-choice.ts'
 import { formatDate, formatNumber, type TextKey, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { columnTable, type Figure, figures } from '../ui/column-table.ts'
@@ -68,9 +69,8 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const money = (amount: number) => client.money(amount)
   const today = () => currentBusinessDay(client, client.page.activeStore)
   let chosenDays: ChosenDays = '7'
-  let chosenStoreId = ''
-  /** The active store when `chosenStoreId` was set. */
-  let storeAtChoice = ''
+  /** Reports are about the active store until another one is chosen. */
+  const chosenStore = createStoreChoice(client.page, () => client.page.activeStore)
   const period = () => chosenPeriod(chosenDays, today())
   let lastTabId = ''
 
@@ -99,17 +99,13 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   const allowedStores = () => reportStoreAccess(client.state.stores, deps.storeAllowed, '')
 
-  /** Reports are about the active store. Another choice holds until the active store changes. */
-  function syncChosenStore(): void {
-    const { activeStore } = client.page
+  function ensureReadableStore(): void {
     const { reads } = allowedStores()
-    if (storeAtChoice !== activeStore) chosenStoreId = activeStore
-    storeAtChoice = activeStore
-    if (!reads(chosenStoreId)) chosenStoreId = reads('') ? '' : activeStore
+    if (!reads(chosenStore.value)) chosenStore.value = reads('') ? '' : client.page.activeStore
   }
 
   function loadBreakdown(): Served<SalesBreakdown> {
-    return deps.reports.report('breakdown', { storeId: chosenStoreId || null, ...period(), timeZone: TIME_ZONE })
+    return deps.reports.report('breakdown', { storeId: chosenStore.value || null, ...period(), timeZone: TIME_ZONE })
   }
 
   /** The stock report is built only if it is shown, since it reads all stock, orders and invoices. */
@@ -119,7 +115,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       breakdown,
       money,
       get stock() {
-        stock ??= stockReport(client.state, chosenStoreId || null, formatNumber)
+        stock ??= stockReport(client.state, chosenStore.value || null, formatNumber)
         return stock
       },
     }
@@ -128,7 +124,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   function createLabels({ totals, categories }: SalesBreakdown): Labels {
     const { staff } = client.state
     return {
-      allStores: !chosenStoreId,
+      allStores: !chosenStore.value,
       service: totals.serviceCharge !== 0,
       viaMenu: categories.some((row) => row.viaMenu !== undefined),
       staff: (id, name) =>
@@ -148,15 +144,15 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   // ---------- filters and figures ----------
 
-  const storeText = () => (chosenStoreId ? storeName(chosenStoreId) : t('reports.allStores'))
+  const storeText = () => (chosenStore.value ? storeName(chosenStore.value) : t('reports.allStores'))
 
   const scopeText = (tab: Tab) => {
-    if (tab.id === 'digest') return deps.digest.scopeText(chosenStoreId)
+    if (tab.id === 'digest') return deps.digest.scopeText(chosenStore.value)
     return tab.id === 'stock' ? storeText() : `${storeText()} · ${periodText(period())}`
   }
 
   function filterForm(): Markup {
-    const options = allowedStores().options(chosenStoreId)
+    const options = allowedStores().options(chosenStore.value)
     return periodForm({
       name: 'reports',
       period: period(),
@@ -164,7 +160,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       rangeAction: 'reports-range',
       applyAction: 'reports-apply',
       scope: storeText(),
-      fields: field('reports-store', t('reports.store'), chosenStoreId, 'select', { options }),
+      fields: field('reports-store', t('reports.store'), chosenStore.value, 'select', { options }),
     })
   }
 
@@ -269,12 +265,12 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       const { value } = answer
       const { pageNotice, countingNotice } = servedNotices(answer)
       return [
-        filterSection(html`${nightNote(client.state, chosenStoreId)}${pageNotice}`),
+        filterSection(html`${nightNote(client.state, chosenStore.value)}${pageNotice}`),
         statTiles(value, countingNotice),
         ...chargeLines(value),
         tabList(tab),
         tab.id === 'digest'
-          ? live('section', sectionAttrs, head, deps.digest.panel(chosenStoreId))
+          ? live('section', sectionAttrs, head, deps.digest.panel(chosenStore.value))
           : html`<section ${attributes(sectionAttrs)}>${head}${reportBody(tab, value)}</section>`,
       ]
     } catch (error) {
@@ -283,7 +279,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   function renderReports(): Markup {
-    syncChosenStore()
+    ensureReadableStore()
     const tab = currentTab()
     const backBar = appBar({
       title: reportLabel(tab.id),
@@ -317,7 +313,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       'tobrena',
       findPluginReport(tab.id)?.file ?? t(`reports.file.${tab.id}` as TextKey),
       `${from}_${to}`,
-      chosenStoreId,
+      chosenStore.value,
     ]
       .filter(Boolean)
       .join('-')
@@ -326,7 +322,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   const typedStoreId = () =>
-    deps.document.querySelector<HTMLSelectElement>('#field-reports-store')?.value ?? chosenStoreId
+    deps.document.querySelector<HTMLSelectElement>('#field-reports-store')?.value ?? chosenStore.value
 
   function showTab(tab: string): void {
     openTab(client.page, tab)
@@ -338,12 +334,12 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     'reports-home': () => showTab(''),
     'reports-apply': () => {
       chosenDays = typedDays(deps.document, 'reports', today())
-      chosenStoreId = typedStoreId()
+      chosenStore.value = typedStoreId()
       client.render()
     },
     'reports-range': ({ dataset }) => {
       chosenDays = dataset.id ?? ''
-      chosenStoreId = typedStoreId()
+      chosenStore.value = typedStoreId()
       client.render()
     },
     'reports-export': exportReport,

@@ -3,6 +3,7 @@ import '../ui/styles/restock.css'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
+import { createStoreChoice } from '../client/store-choice.ts'
 import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { type Buttons, chips, segmented } from '../ui/kit.ts'
@@ -75,11 +76,10 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   /** A single shop has no other one to take goods from. */
   const availableTabs = () => REPLENISH_TABS.filter((id) => id !== 'restok' || activeStores().length > 1)
 
-  /** The active store when the page's store was chosen. That choice ends when another store becomes active. */
-  let storeAtChoice = ''
+  const chosenStore = createStoreChoice(client.page, () => '')
 
   function selectStore(storeId: string): void {
-    storeAtChoice = client.page.activeStore
+    chosenStore.value = storeId
     Object.assign(view, { storeId, sourceId: '', method: '', supplierId: null, orderId: '' })
     clearTyped()
   }
@@ -87,9 +87,9 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   function ensureStoreSelected(): void {
     const stores = activeStores()
     const showsOrder = view.tab === 'orders' && view.orderId !== ''
-    const { activeStore } = client.page
     // An order of a closed store can still be opened from the list of documents.
-    if (storeAtChoice === activeStore && findById(showsOrder ? client.state.stores : stores, view.storeId)) return
+    if (findById(showsOrder ? client.state.stores : stores, chosenStore.value)) return
+    const { activeStore } = client.page
     selectStore((findById(stores, activeStore) ?? stores[0])?.id ?? activeStore)
   }
 

@@ -6,6 +6,7 @@ import { keepsStock } from '../../shared/stock/slots.ts'
 import { type StockCard, stockCard, stockCsvSteps } from '../../shared/stock/stock-card.ts'
 import { type PastValuation, type PastValuationRow, valuationAt } from '../../shared/stock/valuation.ts'
 import type { Client } from '../client/client.ts'
+import { createStoreChoice } from '../client/store-choice.ts'
 import { withParams } from '../device/transport.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { type Column, columnTable, type Figure, figures } from '../ui/column-table.ts'
@@ -50,15 +51,13 @@ type HistoryClient = Pick<
 
 export function createStockHistory(client: HistoryClient, { fetchText, save }: HistoryDeps) {
   const filter = { ...EMPTY_FILTER }
-  let offset = 0
-  /** The store whose pages are turned. */
-  let shownStore = ''
+  const offset = createStoreChoice(client.page, () => 0)
   let lastReport: Report | undefined
 
   const buildQuery = () => ({
     ...filter,
     ...parseReasonQuery(filter.reason),
-    offset,
+    offset: offset.value,
     limit: PAGE_SIZE,
     storeId: client.page.activeStore,
     timeZone: client.state.settings.timeZone ?? '',
@@ -133,12 +132,12 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     if (!isFilterName(name)) return
     filter[name] = value
     if (name === 'itemId') filter.variantId = ''
-    offset = 0
+    offset.value = 0
     client.render()
   }
 
   function turnPages(pages: number): void {
-    offset = Math.max(0, offset + pages * PAGE_SIZE)
+    offset.value = Math.max(0, offset.value + pages * PAGE_SIZE)
     client.render()
   }
 
@@ -158,7 +157,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       <div class="stock-report-head">${figures(ends)}${csvButton()}</div>
       <p class="muted">${t('stockcard.balanceHelp')}</p>
       ${rows.length ? movementTable(client, rows, { costs: true, items: !filter.itemId }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}
-      <div class="pager">${pager('previous', offset === 0)}<span>${t('stockcard.movementCount', { count: total })}</span>${pager('next', offset + PAGE_SIZE >= total)}</div>
+      <div class="pager">${pager('previous', offset.value === 0)}<span>${t('stockcard.movementCount', { count: total })}</span>${pager('next', offset.value + PAGE_SIZE >= total)}</div>
     </section>`
   }
 
@@ -216,9 +215,6 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
 
   /** Two parts, so that turning a page doesn't redraw the filters with their thousands of items. */
   function renderHistory(view: HistoryView): LiveMarkup {
-    const { activeStore } = client.page
-    if (activeStore !== shownStore) offset = 0
-    shownStore = activeStore
     // Drawn first, since they clear an item or variant that was deleted.
     const fields = filters(view)
     const report = html`<div class="stack">${reportContent(view)}</div>`
