@@ -61,6 +61,14 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   const canWriteStock = () => isShopManager(client.state, actorId()) && client.can('stock.write')
   const isReviewing = () => isManager() && client.page.tab === REVIEW_TAB
 
+  // ---------- open work ----------
+
+  const openSessions = () => offeredSessions(client.state, actorId(), storeId(), client.now())
+  const openDeliveries = () => expectedDeliveries(client.state, storeId(), client.now())
+  const nextStep = (transfer: StaffTransfer) => transferStep(transfer, storeId(), isManager())
+  const openTransfers = () => storeTransfers(client.state, storeId()).filter(nextStep)
+  const ownTasks = () => personalTasks(client.state, actorId(), storeId())
+
   // ---------- rows ----------
 
   const section = (title: string, rows: readonly Markup[], className = '') =>
@@ -206,12 +214,9 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   }
 
   function workTiles(): Markup {
-    const { state } = client
-    const sessionCount = offeredSessions(state, actorId(), storeId(), client.now()).length
-    const deliveryCount = expectedDeliveries(state, storeId(), client.now()).length
-    const transferCount = storeTransfers(state, storeId()).filter((transfer) =>
-      transferStep(transfer, storeId(), isManager()),
-    ).length
+    const sessionCount = openSessions().length
+    const deliveryCount = openDeliveries().length
+    const transferCount = openTransfers().length
     const countText = (count: number, someKey: TileText, noneKey: TileText) =>
       t(`staff.hub.${count ? someKey : noneKey}`, { count })
     const tiles = [
@@ -246,16 +251,10 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
 
   /** Leaves out drafts of work that colleagues have finished since, which can't be opened any more. */
   function countDrafts(): number {
-    const { state, envelope } = client
-    const openWork = [
-      ...offeredSessions(state, actorId(), storeId(), client.now()),
-      ...expectedDeliveries(state, storeId(), client.now()),
-      ...storeTransfers(state, storeId()).filter((transfer) => transferStep(transfer, storeId(), isManager())),
-      ...personalTasks(state, actorId(), storeId()),
-    ]
+    const openWork = [...openSessions(), ...openDeliveries(), ...openTransfers(), ...ownTasks()]
     const prefix = `${actorId()}:${storeId()}:`
     const isOpen = (key: string) => ['free', ...openWork.map(({ id }) => id)].some((id) => key.endsWith(`:${id}`))
-    return Object.keys(envelope?.staffDrafts ?? {}).filter((key) => key.startsWith(prefix) && isOpen(key)).length
+    return Object.keys(client.envelope?.staffDrafts ?? {}).filter((key) => key.startsWith(prefix) && isOpen(key)).length
   }
 
   function storeAndDraftsLine(): Markup {
@@ -289,7 +288,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       enabled && isOn('freeCountEnabled') && primaryButton(t('staff.freeCount'), 'count'),
     ]
     if (!enabled) return staffPage('staff-counts', tools, [storeAndDraftsLine(), disabledNotice('staff.countsOff')])
-    const sessions = offeredSessions(client.state, actorId(), storeId(), client.now()).map(sessionRow)
+    const sessions = openSessions().map(sessionRow)
     return staffPage('staff-counts', tools, [
       ...[storeAndDraftsLine(), hintText('staff.countIntro')],
       ...[section(t('staff.section.sessions'), sessions), ownReports('count', 'inventory_count')],
@@ -304,7 +303,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     ]
     if (!enabled)
       return staffPage('staff-deliveries', tools, [storeAndDraftsLine(), disabledNotice('staff.receptionsOff')])
-    const expected = expectedDeliveries(client.state, storeId(), client.now()).map(deliveryRow)
+    const expected = openDeliveries().map(deliveryRow)
     return staffPage('staff-deliveries', tools, [
       ...[storeAndDraftsLine(), hintText('staff.deliveryIntro')],
       ...[section(t('staff.section.expected'), expected), ownReports('delivery', 'reception')],
@@ -316,7 +315,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const storeLabel = (storedName: string, id: string) => storedName || findById(client.state.stores, id)?.name || '—'
     const title = `${storeLabel(sourceStoreName, transfer.sourceStoreId)} → ${storeLabel(storeName, destinationOf(transfer))}`
     const goods = requestedLines.map((line) => lineLabel(client.state, line)).join(', ')
-    const step = transferStep(transfer, storeId(), isManager())
+    const step = nextStep(transfer)
     const labels = { approve: 'staff.approve', ship: 'staff.prepareShip', receive: 'staff.countReception' } as const
     const isOpen = status !== 'received' && status !== 'cancelled'
     const cancelButton =
@@ -373,7 +372,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
         'staff-home',
       )
     }
-    const tasks = personalTasks(client.state, actorId(), storeId()).map(taskRow)
+    const tasks = ownTasks().map(taskRow)
     const content = [
       storeAndDraftsLine(),
       workTiles(),
