@@ -12,7 +12,6 @@ import type { Screen } from '../client/screen.ts'
 import { addressBanner } from '../device/address-banner.ts'
 import { clockBanner } from '../device/clock.ts'
 import type { Core } from './core.ts'
-import { explainLoadError } from './load-once.ts'
 
 /** Wires everything about signing in: devices, members and approvals. */
 export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
@@ -25,7 +24,7 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
     connect,
     serverUrl: globalThis.location?.origin ?? '',
     forgotPasswordUrl: `${platform.apiUrl()}/console/forgot`,
-    loadTwoFactorSetup: () => explainLoadError(import('../access/two-factor-setup.ts')),
+    loadTwoFactorSetup: () => import('../access/two-factor-setup.ts'),
   })
   const session = createSession(client, { watchers, access, identity, resetBasket, account, loadShop })
 

@@ -45,7 +45,7 @@ test('a button works after its code failed to load once, but not if another one 
   screens.add({ actions: { pay: paid } })
   screens.addLate({ pages: [], load: load.mockRejectedValueOnce(new Error('offline')) })
   const press = (name: string) => screens.act(name, {} as HTMLElement)
-  await expect(press('edit-item')).rejects.toThrow('Check the connection')
+  await expect(press('edit-item')).rejects.toThrow('offline')
   await Promise.all([press('edit-item'), press('pay')])
   expect([edited.mock.calls.length, paid.mock.calls.length]).toEqual([0, 1])
   await press('edit-item')

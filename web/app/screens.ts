@@ -13,7 +13,7 @@ import { pageEntry } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
-import { explainLoadError, loadOnce } from './load-once.ts'
+import { loadOnce } from './load-once.ts'
 
 /** Finds pages, actions and listeners among all screens, so that callers don't need to know them. */
 
@@ -84,7 +84,7 @@ export function createScreens(
     let wasDown = false
 
     const loadScreen = loadOnce(async () => {
-      const screen = await explainLoadError(load())
+      const screen = await load()
       assertOwnPagesOnly(screen, keys)
       for (const key of keys) pages.delete(key)
       add(screen)

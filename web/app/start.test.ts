@@ -44,7 +44,7 @@ async function openStored<C extends object>(
   root = { querySelector: () => null, innerHTML: '' },
 ) {
   const page = Object.assign(new EventTarget(), { getElementById: () => root }) as unknown as Document
-  const client = Object.assign({ envelope: null as Envelope | null, page: {}, showError() {} }, own)
+  const client = Object.assign({ envelope: null as Envelope | null, page: {}, showError() {}, errorText: String }, own)
   const core = {
     client,
     platform: { page, storage: createMemoryStorage({ version: 1, deviceId: 'till-1', ...stored } as never) },

@@ -61,12 +61,11 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   /** Without storage, sales would be lost, so the till doesn't open. */
   function showStorageError(error: unknown): void {
     deps.applyLanguage()
-    const reason = error instanceof Error ? error.message : String(error)
     const isDamaged = (error as Failure).key === 'storage.unreadable'
     const [retry, save] = isDamaged ? [ghost, primary] : [primary, ghost]
     fill(
       root(),
-      html`<main class="launch"><section class="panel"><h1>${t('boot.storageTitle')}</h1>${statusLine(reason, 'error')}${!isDamaged && html`<p>${t('boot.storageHelp')}</p>`}${retry(t('boot.retry'), 'reload')}${save(t('settings.sync.export'), 'export-backup')}</section></main>`,
+      html`<main class="launch"><section class="panel"><h1>${t('boot.storageTitle')}</h1>${statusLine(client.errorText(error), 'error')}${!isDamaged && html`<p>${t('boot.storageHelp')}</p>`}${retry(t('boot.retry'), 'reload')}${save(t('settings.sync.export'), 'export-backup')}</section></main>`,
     )
   }
 

@@ -9,7 +9,7 @@ import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
-import { explainLoadError, loadOnce } from './load-once.ts'
+import { loadOnce } from './load-once.ts'
 import { createScreens } from './screens.ts'
 import type { Shop } from './shop.ts'
 import { createStart, type StartDeps } from './start.ts'
@@ -22,7 +22,7 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
   const { page: document } = platform
   let shop: Shop | undefined
   const loadShop: () => Promise<Shop> = loadOnce(async () => {
-    const { createShop } = await explainLoadError(import('./shop.ts'))
+    const { createShop } = await import('./shop.ts')
     shop = createShop(core, { access, language, screens, act })
     return shop
   })

@@ -28,8 +28,13 @@ test('errors of the engine, the server and the network are shown as texts for us
   expect(text(answer(502, 'HTTP 502'))).toContain('502')
   expect(text(Object.assign(new Error('Ask a manager.'), { code: 'APPROVAL_REQUIRED' }))).toBe('Ask a manager.')
   expect(text('odd')).toBe('odd')
-  const missingPart = new TypeError('Failed to fetch dynamically imported module: http://192.168.1.5/assets/panel.js')
-  expect(text(missingPart)).toContain('Check the connection')
+  for (const missingPart of [
+    'Failed to fetch dynamically imported module: http://192.168.1.5/assets/panel.js',
+    // Safari, if a sign-in page of the network answers instead.
+    "'text/html' is not a valid JavaScript MIME type.",
+  ]) {
+    expect(text(new TypeError(missingPart))).toContain('Check the connection')
+  }
 })
 
 /** Uses the real refusals, so that a changed wording fails here. */

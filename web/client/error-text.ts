@@ -37,7 +37,7 @@ function faultText({ key, values }: Fault<AnyFault>): string {
 const STOCK_REFUSAL = /"(.*)"(?: \(([^)]*)\))? at \S+ has (-?[\d.]+), needs ([\d.]+)/
 const LEADING_CODE = /^[A-Z][A-Z0-9_]*: /
 /** What browsers and the build say if a part of the program can't be loaded. */
-const MISSING_PART = /dynamically imported module|importing a module script|preload CSS/i
+const MISSING_PART = /dynamically imported module|importing a module script|JavaScript MIME type|preload CSS/i
 
 interface ErrorTextDeps {
   state(): State | null
