@@ -93,6 +93,6 @@ test.each([
 ])('an approval request for the permission %s names what is done with it', (permission, type, name) => {
   const page = new GlobalWindow().document as unknown as Document
   const { approval } = createTestApproval('made', 'cashier', ['wayan', 'sari'], page)
-  approval.ask([{ action: 'permission', permissions: [permission] }], 'made', '', type).catch(String)
+  approval.ask([{ action: 'permission', permissions: [permission] }], { author: 'made', type }).catch(String)
   expect(page.querySelector('[role="dialog"]')?.textContent).toContain(name)
 })

@@ -31,6 +31,17 @@ export interface ApprovalNeed extends PlainObject {
   action: ApprovalAction | 'availability' | 'colleague' | 'stock'
 }
 
+interface ApprovalContext {
+  /** Who made the command, perhaps earlier. By default, the operator. */
+  author?: string
+  warning?: string | undefined
+  /** The type of the command. */
+  type?: string
+}
+
+/** Asks a manager to approve with their PIN. Throws if nobody does. */
+export type AskApproval = (needs: readonly ApprovalNeed[], context?: ApprovalContext) => Promise<Approval>
+
 type ApprovalClient = Pick<Client, 'envelope' | 'state' | 'page' | 'actor' | 'roleId' | 'money' | 'toast' | 'errorText'>
 
 interface ApprovalDeps extends Pick<StaffGrants, 'verifyStaffPin' | 'hasSealedGrant'> {
@@ -133,14 +144,9 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
 
   /**
    * Asks for the approval that a command needs. Throws if nobody gives it. Owners approve their own commands without
-   * being asked. `author` made the command of this `type`, perhaps earlier.
+   * being asked.
    */
-  async function requestApproval(
-    needs: readonly ApprovalNeed[],
-    author = client.actor(),
-    warning = '',
-    type = '',
-  ): Promise<Approval> {
+  const requestApproval: AskApproval = async (needs, { author = client.actor(), warning = '', type = '' } = {}) => {
     if (author === client.actor() && roleBase(client.state, client.roleId()) === 'owner') {
       toastApproved(author)
       return buildApproval(author, needs, { self: true })

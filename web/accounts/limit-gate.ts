@@ -1,6 +1,7 @@
 import type { Approval } from '../../shared/state/command.ts'
 import { type Account, limitPolicyOf } from '../../shared/value/account.ts'
 import { accountTitle } from '../../shared/value/describe-move.ts'
+import type { AskApproval } from '../access/approval-sheet.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'
@@ -16,7 +17,7 @@ type GateAnswer = { proceed: true; approval?: Approval } | { part: number } | { 
 
 interface GateDeps {
   document: Document
-  askApproval(needs: readonly object[], author?: string, warning?: string): Promise<Approval>
+  askApproval: AskApproval
 }
 
 interface OpenGate {
@@ -82,8 +83,8 @@ export function createLimitGate(
     const gate = openGate
     if (!gate) return
     try {
-      const need = { action: 'permission', permissions: ['account.settle'], amount: gate.amount }
-      const approval = await askApproval([need], undefined, gate.body)
+      const needs = [{ action: 'permission', permissions: ['account.settle'], amount: gate.amount }] as const
+      const approval = await askApproval(needs, { warning: gate.body })
       if (gate === openGate) closeGate({ proceed: true, approval })
     } catch (error) {
       // Without an approval, the other answers are still possible.

@@ -1,6 +1,6 @@
 import { createConsoleLogin } from '../access/account-sign-in.ts'
 import { createAppSignin } from '../access/app-signin.ts'
-import { type ApprovalNeed, createApproval } from '../access/approval-sheet.ts'
+import { createApproval } from '../access/approval-sheet.ts'
 import { createLoginUI } from '../access/login.ts'
 import { createPinLockout } from '../access/pin-lockout.ts'
 import { createServerAccess } from '../access/server-access.ts'
@@ -70,8 +70,7 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
     ...grants,
     ...login,
     signOn: createSignOn(client, grants, approval),
-    askApproval: (needs: unknown, ...args: [author?: string, warning?: string, type?: string]) =>
-      approval.ask(needs as readonly ApprovalNeed[], ...args),
+    askApproval: approval.ask,
     closeAll() {
       approval.close()
       client.closeModal()

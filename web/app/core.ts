@@ -1,8 +1,9 @@
 import { pluginActive } from '../../shared/schemas/hooks.ts'
-import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { buildCatalogSnapshot } from '../../shared/state/snapshot.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
+import type { AskApproval } from '../access/approval-sheet.ts'
 import { isPickup, resetBasket } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { createErrorText } from '../client/error-text.ts'
@@ -56,7 +57,7 @@ export interface LateParts {
   apply: Apply
   render(): void
   navigate(view: string, tab?: string): void
-  askApproval(needs: unknown, author?: string, warning?: string, type?: string): Promise<Approval>
+  askApproval: AskApproval
   signOn(): Promise<void>
   /** True if the page has a screen. */
   shows(page: string): boolean

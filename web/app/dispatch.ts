@@ -5,7 +5,7 @@ import { staffActor } from '../../shared/access/owner-key.ts'
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { staffRole } from '../../shared/schemas/role-rights.ts'
-import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import { hasCommandTrait } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { freezesPrices } from '../../shared/state/snapshot.ts'
@@ -13,6 +13,7 @@ import { KITCHEN_COMMANDS } from '../../shared/tickets/table-work.ts'
 import { hasExpectedVersion } from '../../shared/tickets/ticket-guards.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { isOwnCommand } from '../../shared/wire/own-words.ts'
+import type { ApprovalNeed, AskApproval } from '../access/approval-sheet.ts'
 import type { CommandOptions } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
 import { keepSheetOpen } from '../client/on-screen.ts'
@@ -48,7 +49,7 @@ interface DispatchDeps {
   keepRefused: SyncEngine['keepRefused']
   apply: Apply
   /** Asks for a manager's PIN if the operator's limits are exceeded. */
-  askApproval(needs: unknown, author?: string, warning?: string, type?: string): Promise<Approval>
+  askApproval: AskApproval
   /** Asks for the operator's PIN after their access has expired. */
   signOn(): Promise<void>
   /** Prevents saving the basket while a command that ends it runs. */
@@ -131,8 +132,8 @@ export function createDispatcher(deps: DispatchDeps) {
       if (!needsManager || options.as) throw error
       // Don't ask a manager for something that would be refused anyway.
       if (!options.refused && !options.serverApplied) applyToCopy(record)
-      const approvals = [needs, options.approval?.actions].flatMap((list) => list ?? [])
-      record.approval = await deps.askApproval(approvals, undefined, options.word, record.type)
+      const approvals = [needs, options.approval?.actions].flatMap((list) => list ?? []) as ApprovalNeed[]
+      record.approval = await deps.askApproval(approvals, { warning: options.word, type: record.type })
       assertAllowed(record, options)
     }
   }

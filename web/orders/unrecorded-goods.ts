@@ -3,8 +3,8 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { missingStock, type StockNeed } from '../../shared/sale/sold-stock.ts'
-import type { Approval } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import type { AskApproval } from '../access/approval-sheet.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
@@ -18,7 +18,7 @@ export type GoodsClient = Pick<Client, 'state' | 'now' | 'can' | 'command' | 'sh
 export interface GoodsDeps {
   /** The catalogue that the basket is priced with. */
   catalog(): State
-  askApproval(needs: readonly object[]): Promise<Approval>
+  askApproval: AskApproval
 }
 
 export function createMissingGoodsCheck(client: GoodsClient, { catalog, askApproval }: GoodsDeps) {

@@ -3,10 +3,11 @@ import { storeView } from '../../shared/access/decision.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { roleBase, staffRole } from '../../shared/schemas/role-rights.ts'
-import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDeliveryFields } from '../../shared/stock/purchase-orders.ts'
 import { payoutsFor } from '../../shared/wire/own-words.ts'
+import type { ApprovalNeed, AskApproval } from '../access/approval-sheet.ts'
 import type { CashPayout } from '../client/cash-payout.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
@@ -52,8 +53,7 @@ export interface SenderDeps {
   syncer: Pick<SyncEngine, 'requeue' | 'keep'>
   /** A grant from the server, or the one stored on this device. */
   verifyStaffPin(staffId: string, pin: string): Promise<StaffGrant | null>
-  /** Asks a manager to approve what `author` did. */
-  askApproval(needs: unknown, author: string, warning?: string, type?: string): Promise<Approval>
+  askApproval: AskApproval
   askReason: AskReason
   /** Pays money out of the drawer. */
   payOut(payout: CashPayout): void
@@ -122,7 +122,7 @@ export function createRefusedSender(
   async function takeOverCommands(row: RejectedRow): Promise<void> {
     const { actor } = row.command
     const name = staffName(client.state, actor)
-    const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
+    const { staffId, grant } = await askApproval([{ action: 'colleague', name }], { author: actor })
     const needsTakeOver = (refusal: RejectedRow) =>
       refusal.command.actor === actor && isForManager(client, refusal) && !isSettled(refusal)
     const ids = (client.envelope?.rejected ?? []).flatMap((refusal) =>
@@ -150,8 +150,9 @@ export function createRefusedSender(
     const role = findById(state.staff, command.actor)?.role ?? ''
     const catalog = client.envelope.catalogSnapshots?.[command.catalogVersion ?? ''] ?? null
     const needs = approvalNeeds(state, { ...command, role, catalog })
-    const requested = needs.length ? needs : (command.approval?.actions ?? [])
-    const approval = requested.length ? { approval: await askApproval(requested, command.actor, '', command.type) } : {}
+    const requested = needs.length ? needs : ((command.approval?.actions ?? []) as ApprovalNeed[])
+    const context = { author: command.actor, type: command.type }
+    const approval = requested.length ? { approval: await askApproval(requested, context) } : {}
     // No reason was asked for, since the till didn't know that the kitchen had received the dish.
     const isVoid = needs.some(({ action }) => action === 'void') && !command.data.voidReason
     if (isVoid) askReasonAndSend(row, approval)

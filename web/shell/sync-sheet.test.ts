@@ -71,7 +71,10 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
       sent.push({ amount, came })
       shown.isOwed = isOwed
     },
-    askApproval: async (needs, author) => ({ staffId: `not ${author}`, actions: needs as Approval['actions'] }),
+    askApproval: async (needs, { author } = {}) => ({
+      staffId: `not ${author}`,
+      actions: needs as Approval['actions'],
+    }),
   })
   return { ...sheet, client, shown, sent, settled }
 }

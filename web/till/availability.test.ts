@@ -29,7 +29,10 @@ function bar(...commands: ReturnType<typeof command>[]) {
   const availability = createAvailabilityUI(till.client, {
     document,
     limitsBeside: till.basket.limitsBeside,
-    askApproval: async (needs) => void asked.push(needs),
+    async askApproval(needs) {
+      asked.push(needs)
+      return { staffId: 'ana', actions: [] }
+    },
     editItem: () => undefined,
     showStock: () => undefined,
   })

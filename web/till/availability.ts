@@ -3,6 +3,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isLimitReached, type LimitReason, type SellingLimits } from '../../shared/sale/limits.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import type { AskApproval } from '../access/approval-sheet.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatNumber, getLanguage } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
@@ -35,8 +36,7 @@ interface TileView {
 
 export interface AvailabilityDeps {
   document: Document
-  /** Asks for a manager's PIN. Rejects if none is given. */
-  askApproval(needs: readonly { action: 'availability' }[]): Promise<unknown>
+  askApproval: AskApproval
   /** The limits on further items, given what the basket holds. */
   limitsBeside(): SellingLimits
   /** Without an id, the form is for a new item. */

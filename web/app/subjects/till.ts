@@ -1,5 +1,5 @@
 import { sum } from '../../../shared/core/money.ts'
-import type { Approval } from '../../../shared/state/command.ts'
+import type { AskApproval } from '../../access/approval-sheet.ts'
 import type { StaffGrants } from '../../access/staff-grants.ts'
 import { isBasketUnchanged } from '../../client/basket.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
@@ -28,7 +28,7 @@ import { createUnmade } from './unmade.ts'
 export interface TillServices {
   /** Runs an action as a button with this data would. */
   act(action: string, data?: DOMStringMap): unknown
-  askApproval(needs: readonly object[], author?: string, warning?: string): Promise<Approval>
+  askApproval: AskApproval
   verifyStaffPin: StaffGrants['verifyStaffPin']
   /** Shows an item's stock and its history. */
   showStock(itemId: string): void
