@@ -1,7 +1,8 @@
 import { sum } from '../core/money.ts'
-import { inListOrder } from '../core/row-index.ts'
+import { inListOrder, rowsNaming, rowsWith } from '../core/row-index.ts'
 import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import { soldWith } from '../state/dish-destinations.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
 import { dishKey, dishOfKey, joinEqualLines, latestSlip, optionsOfKey, slipDishes } from './slips.ts'
@@ -60,6 +61,21 @@ export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
     for (const { ticketId: from } of slipsMovedTo(state, id)) if (from !== null) tickets.add(from)
   const slips = [...tickets].map((id) => slipsOf(state, id))
   return slips.length > 1 ? inListOrder(state.kitchenOrders ?? [], slips.flat()) : slips.flat()
+}
+
+/**
+ * Slips that the station should read before this one, since it may cancel their dishes: earlier ones of the same
+ * guests, also from before they moved or paid. Slips that the station has begun from its screen are left out.
+ */
+export function slipsBefore(state: State, { id, ticketId, saleId = '', stationId }: KitchenOrder): KitchenOrder[] {
+  const { kitchenOrders } = state
+  const tickets = ticketId
+    ? [ticketId]
+    : rowsNaming(kitchenOrders, soldWith, saleId).flatMap((row) => row.ticketId ?? [])
+  const tableSlips = tickets.flatMap((ticket) => ticketSlips(state, ticket))
+  const slips = inListOrder(kitchenOrders, [...tableSlips, ...rowsWith(kitchenOrders, 'saleId', saleId)])
+  const place = slips.findIndex((slip) => slip.id === id)
+  return slips.slice(0, place).filter((slip) => slip.stationId === stationId && slip.status === 'new')
 }
 
 /** True if dishes on this station's slips have moved to another ticket or from one, or were paid. */

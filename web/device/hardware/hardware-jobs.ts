@@ -30,7 +30,9 @@ export interface HardwareJob {
   createdAt?: number
 }
 
-const DOUBTFUL_STATES = ['waiting_permission', 'failed_before_send', 'outcome_unknown']
+/** Nothing was sent, so that a retry can't print twice. */
+export const UNSENT_STATES: readonly string[] = ['waiting_permission', 'failed_before_send']
+const DOUBTFUL_STATES = [...UNSENT_STATES, 'outcome_unknown']
 /** Somebody has to check the paper or the printer. */
 export const ATTENTION_STATES: readonly string[] = ['not_registered', ...DOUBTFUL_STATES]
 /** Jobs that may still change. */
@@ -39,6 +41,9 @@ export const SENT_STATES: readonly string[] = ['sent_unconfirmed', 'cancelled']
 
 export const isJob = (value: unknown): value is HardwareJob =>
   isPlainObject(value) && typeof value.requestId === 'string' && typeof value.state === 'string'
+
+/** The id of what the job prints. Reprinted slips have a number behind theirs. */
+export const documentId = (job?: HardwareJob): string | undefined => job?.source?.id?.replace(/:copy-\d+$/, '')
 
 /** True if the operator has settled the job. A retried one isn't over, since it may fail again. */
 export const isJobOver = (job?: { decision?: string | undefined }): boolean =>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createAndroid } from '../../../dev/android/bridge.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { dice } from '../../../shared/testing/random-day.ts'
 import { t } from '../../i18n.ts'
 import { html, plainText } from '../../ui/html.ts'
@@ -200,9 +201,9 @@ test('an opening of the drawer that failed leaves the list of prints to check at
   expect(counts).toEqual([1, 1, 0])
 })
 
-const printsPage = (till: ReturnType<ReturnType<typeof createDevice>['boot']>) =>
+const printsPage = (till: ReturnType<ReturnType<typeof createDevice>['boot']>, state = {} as State) =>
   createPrintsPage(
-    { render: () => undefined, toast: () => undefined },
+    { state, render: () => undefined, toast: () => undefined },
     {
       hardware: till,
       prints: createPrintRows(till, () => 0),
@@ -224,17 +225,24 @@ test('the prints page says that a drawer isn’t confirmed open, without the tex
   expect(page).not.toContain('the ticket may be incomplete')
 })
 
-test('"Retry" of a kitchen slip first prints the earlier one of its table, whose dishes it may cancel', async () => {
+test.each([
+  ['kitchen slip', ''],
+  ['reprinted kitchen slip', ':copy-2'],
+])('"Retry" of a %s first prints the earlier one of its table, whose dishes it may cancel', async (_what, end) => {
   const { android, boot } = createDevice()
   const till = boot()
+  const slips = ['order 1', 'order 2', 'cancel 1']
   android.printer.paper = false
-  for (const id of ['order 1', 'order 2', 'cancel 1']) {
-    await till.submit(receipt(id, { kind: 'kitchen', label: `Table ${id.at(-1)}` }))
+  for (const id of slips) {
+    await till.submit(receipt(id, { kind: 'kitchen', id: `${id}${end}`, label: `Table ${id.at(-1)}` }))
+    // The till forgets the labels of old jobs.
+    for (let sale = 0; sale < 20; sale++) await till.submit({ kind: 'drawer', operation: 'drawer.open' })
   }
   android.tick()
   android.printer.paper = true
-  const button = { dataset: { id: 'kitchen.cancel-1.1', decision: 'retry' } } as unknown as HTMLElement
-  await printsPage(till).actions['hw-resolve'](button)
+  const kitchenOrders = slips.map((id) => ({ id, ticketId: id.at(-1), stationId: 'bar', status: 'new' }))
+  const button = { dataset: { id: `kitchen.cancel-1${end}.1`, decision: 'retry' } } as unknown as HTMLElement
+  await printsPage(till, { kitchenOrders } as State).actions['hw-resolve'](button)
   android.tick()
   expect(android.papers.map(({ text }) => text)).toEqual(['order 1', 'cancel 1'])
 })

@@ -6,7 +6,15 @@ import { createNotes } from '../notes.ts'
 import { createTurns } from '../turns.ts'
 import { type AppAnswer, askApp, type Bridge, UNAVAILABLE } from './bridge.ts'
 import { hashText, KEEP_INTENTS, requestId, requestText, textOnly } from './hardware-intents.ts'
-import { ATTENTION_STATES, type HardwareJob, isJob, isJobOver, PENDING_STATES } from './hardware-jobs.ts'
+import {
+  ATTENTION_STATES,
+  documentId,
+  type HardwareJob,
+  isJob,
+  isJobOver,
+  PENDING_STATES,
+  UNSENT_STATES,
+} from './hardware-jobs.ts'
 
 /**
  * Sends all jobs for printers and the cash drawer to the Android app's queue. A job is stored before the app gets it,
@@ -280,10 +288,10 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   }
 
   /** Prints documents again whose last job failed. */
-  function retryFailed(sourceIds: readonly string[]): void {
-    for (const id of sourceIds) {
-      const job = [...jobs.values()].findLast(({ source }) => source?.id === id)
-      if (job?.state === 'failed_before_send') decide(job.requestId, 'retry')
+  function retryFailed(documentIds: readonly string[]): void {
+    for (const id of documentIds) {
+      const job = [...jobs.values()].findLast((row) => documentId(row) === id)
+      if (job && UNSENT_STATES.includes(job.state)) decide(job.requestId, 'retry')
     }
   }
 

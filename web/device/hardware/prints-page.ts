@@ -1,3 +1,5 @@
+import { rowById } from '../../../shared/core/row-index.ts'
+import { slipsBefore } from '../../../shared/tickets/station-picture.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
 import type { FieldListener, Screen } from '../../client/screen.ts'
 import { formatDate, type TextKey, t, tIf } from '../../i18n.ts'
@@ -8,13 +10,14 @@ import { ghost, listGroup, listRow, primary, statusLine, type Tone } from '../..
 import { notice } from '../../ui/states.ts'
 import { createNotes } from '../notes.ts'
 import { type Hardware, TEXT_ONLY_KEY } from './hardware.ts'
+import { documentId } from './hardware-jobs.ts'
 import type { PrintRow, PrintRows } from './print-rows.ts'
 import type { PrinterProfile, Printers } from './printers.ts'
 
 /** The page "Prints to check": all jobs of this device, with decisions for uncertain ones. */
 
 interface PrintsPageDeps {
-  hardware: Pick<Hardware, 'available' | 'causeText' | 'resolve' | 'refresh'>
+  hardware: Pick<Hardware, 'available' | 'causeText' | 'jobs' | 'resolve' | 'retryFailed'>
   prints: Pick<PrintRows, 'rows' | 'attention' | 'unconfirmed'>
   printers: Pick<Printers, 'profiles'>
   /** Chooses the scanner of this device. */
@@ -56,7 +59,7 @@ const STATES: Readonly<Record<PrintRow['state'], StateRow>> = {
 /** Not for drawers, which have no paper and must not open again without a record. */
 const PAPER_DECISIONS: readonly Decision[] = ['mark_done', 'reprint_copy']
 
-type PageClient = Pick<Client, 'render' | 'toast'>
+type PageClient = Pick<Client, 'state' | 'render' | 'toast'>
 
 export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   const { hardware, prints, printers, scanner } = deps
@@ -152,17 +155,14 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   }
 
   /** Earlier slips of a table are printed again before a later one, which may cancel their dishes and looks the same. */
-  function jobsBefore(id: string): PrintRow[] {
-    const rows = prints.attention()
-    const last = rows.findIndex(({ requestId }) => requestId === id)
-    const { label, source } = rows[last] ?? {}
-    if (source?.kind !== 'kitchen') return []
-    return rows.slice(0, last).filter((row) => row.label === label && STATES[row.state].next === 'retry')
+  function retrySlipsBefore(id: string): void {
+    const slip = rowById(client.state.kitchenOrders, documentId(hardware.jobs.get(id)))
+    if (slip) hardware.retryFailed(slipsBefore(client.state, slip).map((row) => row.id))
   }
 
   async function decide({ dataset }: HTMLElement): Promise<void> {
     const { id = '', decision = '' } = dataset
-    if (decision === 'retry') for (const { requestId } of jobsBefore(id)) await hardware.resolve(requestId, decision)
+    if (decision === 'retry') retrySlipsBefore(id)
     await hardware.resolve(id, decision)
     client.toast(t('hw.toast.resolved'))
     client.render()

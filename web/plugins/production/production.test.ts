@@ -424,13 +424,33 @@ test.each(['retry', 'reprint'] as const)('a failed cancellation follows the slip
   expect(printed.map(({ text }) => /.*x soup/.exec(text)?.[0])).toEqual(['2 x soup', 'CANCEL 1 x soup'])
 })
 
-test('a cancellation is queued after the slip of its dishes that failed in the queue', async () => {
-  const { client, world, save, queued, slip } = till()
-  await save(2)
+const voidReason = { reason: 'Mistake' }
+const [bread, tea] = ['bread', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 2 }))
+test.each([
+  ['removed', [['ticket.save', { id: 't1', lines: [{ ...tea, quantity: 1 }], expectedRevision: 1, voidReason }]]],
+  [
+    'moved and removed',
+    [
+      ['ticket.save', { id: 't2', lines: [bread] }],
+      ['ticket.merge', { ids: ['t2', 't1'], targetId: 't2' }],
+      ['ticket.delete', { id: 't2', voidReason }],
+    ],
+  ],
+  [
+    'paid and voided',
+    [
+      ['sale.complete', { id: 's1', ticketId: 't1', lines: [tea], payments: [{ methodId: 'cash', amount: 30_000 }] }],
+      ['sale.refund', { saleId: 's1', void: true, lines: [{ lineId: 1, quantity: 2 }], reason: 'Left' }],
+    ],
+  ],
+])('a cancellation is queued after the failed slip of its dishes: %s', async (_how, steps) => {
+  const { client, world, queued, slip } = till()
+  await client.command('ticket.save', { id: 't1', lines: [tea] })
   await client.command('production.send', { ticketId: 't1' })
   world.failedJob = slip('bar')?.id ?? ''
-  await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
+  for (const [type, data] of steps) await client.command(type as string, data as object)
   await runTimers()
+  expect(slip('bar')?.kind).toBe('cancel')
   expect(queued).toEqual([world.failedJob, slip('bar')?.id])
 })
 

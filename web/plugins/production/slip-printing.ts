@@ -4,7 +4,7 @@ import { productionActive, productionSetting } from '../../../shared/plugins/pro
 import { type StationPrinter, stationList } from '../../../shared/schemas/stations.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
-import { isAboutTicket } from '../../../shared/tickets/station-picture.ts'
+import { isAboutTicket, slipsBefore } from '../../../shared/tickets/station-picture.ts'
 import { isTrainingState, trainingOutputAllowed } from '../../../shared/training/sandbox.ts'
 import type { Client } from '../../client/client.ts'
 import { type SyncingClient, syncInBackground } from '../../client/sync-briefly.ts'
@@ -166,15 +166,11 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
 
   /**
    * Puts the failed slips of an order before one that cancels some of its dishes. If they came later, the dishes would
-   * be cooked. Slips that the kitchen has begun from its screen are left out.
+   * be cooked.
    */
   function withFailedSlips(slip: KitchenOrder): KitchenOrder[] {
     if (!slip.lines.some(({ quantity }) => quantity < 0)) return [slip]
-    const isSameOrder = ({ ticketId, saleId }: KitchenOrder) =>
-      ticketId === slip.ticketId && (ticketId !== null || saleId === slip.saleId)
-    const earlierSlips = client.state.kitchenOrders.filter(
-      (row) => isSameOrder(row) && row.stationId === slip.stationId && row.status === 'new',
-    )
+    const earlierSlips = slipsBefore(client.state, slip)
     deps.queue.retryFailed(earlierSlips.map(({ id }) => id))
     return [...earlierSlips.filter(({ printStatus }) => printStatus === 'failed'), slip]
   }
