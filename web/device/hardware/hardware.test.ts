@@ -201,9 +201,13 @@ test('an opening of the drawer that failed leaves the list of prints to check at
   expect(counts).toEqual([1, 1, 0])
 })
 
-const printsPage = (till: ReturnType<ReturnType<typeof createDevice>['boot']>, state = {} as State) =>
+const printsPage = (
+  till: ReturnType<ReturnType<typeof createDevice>['boot']>,
+  state = {} as State,
+  envelope: Envelope | null = null,
+) =>
   createPrintsPage(
-    { state, render: () => undefined, toast: () => undefined },
+    { state, envelope, render: () => undefined, toast: () => undefined },
     {
       hardware: till,
       prints: createPrintRows(till, () => 0),
@@ -226,9 +230,10 @@ test('the prints page says that a drawer isn’t confirmed open, without the tex
 })
 
 test.each([
-  ['kitchen slip', ''],
-  ['reprinted kitchen slip', ':copy-2'],
-])('"Retry" of a %s first prints the earlier one of its table, whose dishes it may cancel', async (_what, end) => {
+  ['kitchen slip', '', false],
+  ['reprinted kitchen slip', ':copy-2', false],
+  ['kitchen slip, during a training,', '', true],
+])('"Retry" of a %s first prints the earlier one of its table, whose dishes it may cancel', async (_, end, trains) => {
   const { android, boot } = createDevice()
   const till = boot()
   const slips = ['order 1', 'order 2', 'cancel 1']
@@ -241,8 +246,10 @@ test.each([
   android.tick()
   android.printer.paper = true
   const kitchenOrders = slips.map((id) => ({ id, ticketId: id.at(-1), stationId: 'bar', status: 'new' }))
+  const state = { kitchenOrders } as State
+  const page = trains ? printsPage(till, undefined, { trainingOf: { state } } as Envelope) : printsPage(till, state)
   const button = { dataset: { id: `kitchen.cancel-1${end}.1`, decision: 'retry' } } as unknown as HTMLElement
-  await printsPage(till, { kitchenOrders } as State).actions['hw-resolve'](button)
+  await page.actions['hw-resolve'](button)
   android.tick()
   expect(android.papers.map(({ text }) => text)).toEqual(['order 1', 'cancel 1'])
 })

@@ -59,7 +59,7 @@ const STATES: Readonly<Record<PrintRow['state'], StateRow>> = {
 /** Not for drawers, which have no paper and must not open again without a record. */
 const PAPER_DECISIONS: readonly Decision[] = ['mark_done', 'reprint_copy']
 
-type PageClient = Pick<Client, 'state' | 'render' | 'toast'>
+type PageClient = Pick<Client, 'state' | 'envelope' | 'render' | 'toast'>
 
 export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   const { hardware, prints, printers, scanner } = deps
@@ -156,8 +156,10 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
 
   /** Earlier slips of a table are printed again before a later one, which may cancel their dishes and looks the same. */
   function retrySlipsBefore(id: string): void {
-    const slip = rowById(client.state.kitchenOrders, documentId(hardware.jobs.get(id)))
-    if (slip) hardware.retryFailed(slipsBefore(client.state, slip).map((row) => row.id))
+    // Orders of real guests can still be printed during a training.
+    const { state } = client.envelope?.trainingOf ?? client
+    const slip = rowById(state.kitchenOrders, documentId(hardware.jobs.get(id)))
+    if (slip) hardware.retryFailed(slipsBefore(state, slip).map((row) => row.id))
   }
 
   async function decide({ dataset }: HTMLElement): Promise<void> {
