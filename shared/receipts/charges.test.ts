@@ -139,6 +139,12 @@ describe('the charges preset', () => {
     expect(state.taxes).toEqual(taxes)
   })
 
+  it('keeps the tax on entertainment as it is', () => {
+    const spa = { id: 'spa', name: 'Spa', rate: 40, kind: 'order', taxClass: 'entertainment' } as const
+    const { taxes } = preset(shop({ taxes: [spa] }), { mode: 'cafe' })
+    expect(taxes).toMatchObject([spa, { id: 'pb1', rate: 10 }])
+  })
+
   it('never takes the id of another tax', () => {
     const taken = ['pb1', 'pb1-restaurant'].map((id) => ({ id, name: id, rate: 1 }))
     const { taxes } = preset(shop({ taxes: taken }), { mode: 'cafe' })

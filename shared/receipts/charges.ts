@@ -19,6 +19,10 @@ export function isOrderTax(tax: { kind?: string }): boolean {
   return tax.kind === 'order' || tax.kind === 'pb1'
 }
 
+/** True for the restaurant tax. An order tax without a class counts as that, as in the tax declaration. */
+export const isFoodTax = (tax: Pick<Tax, 'kind' | 'taxClass'>): boolean =>
+  isOrderTax(tax) && (tax.taxClass || 'food_beverage') === 'food_beverage'
+
 /** Older name of `isOrderTax`. @public */
 export const isPb1 = isOrderTax
 
@@ -107,7 +111,7 @@ function freeTaxId(state: State): string {
 }
 
 function saveRestaurantTax(state: State, rate: number, at: string): Tax {
-  const existing = state.taxes.find((tax) => isOrderTax(tax) && tax.active !== false) ?? state.taxes.find(isOrderTax)
+  const existing = state.taxes.find((tax) => isFoodTax(tax) && tax.active !== false) ?? state.taxes.find(isFoodTax)
   const tax: Tax = existing
     ? editRow(state.taxes, existing)
     : { id: freeTaxId(state), name: 'PB1', rate, createdAt: at }

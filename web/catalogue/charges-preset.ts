@@ -1,5 +1,5 @@
 import { findById, isActive } from '../../shared/core/validate.ts'
-import { type ChargesPreset, isOrderTax, storeServiceRate } from '../../shared/receipts/charges.ts'
+import { type ChargesPreset, isFoodTax, storeServiceRate } from '../../shared/receipts/charges.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
@@ -34,7 +34,7 @@ export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'com
   /** Limits a new PB1 to this store, since others may sell no food. A PB1 that is limited applies here from now on. */
   async function applyTaxIn(storeId: string, isNew: boolean): Promise<void> {
     const { stores, taxes } = client.state
-    const tax = taxes.find((row) => isOrderTax(row) && isActive(row))
+    const tax = taxes.find((row) => isFoodTax(row) && isActive(row))
     const { storeIds = [] } = tax ?? {}
     if (!tax || stores.length < 2 || storeIds.includes(storeId) || !(isNew || storeIds.length)) return
     await client.command('entity.upsert', { id: tax.id, storeIds: [...storeIds, storeId] }, { entity: 'taxes' })
@@ -44,7 +44,7 @@ export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'com
     const storeId = client.page.activeStore
     const rate = Number(dataset.id)
     const preset: ChargesPreset = dataset.id === RETAIL ? { mode: RETAIL } : { mode: 'cafe', serviceChargeRate: rate }
-    const isNewTax = !client.state.taxes.some(isOrderTax)
+    const isNewTax = !client.state.taxes.some(isFoodTax)
     await client.command('settings.chargesPreset', { storeId, ...preset })
     if (preset.mode === 'cafe') {
       await applyTaxIn(storeId, isNewTax)
