@@ -3,6 +3,7 @@ import { documentSections } from '../../documents/sections.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'
 import { computeDigest } from '../../reports/digest.ts'
 import { computeBasket } from '../../sale/basket.ts'
+import type { Tax } from '../../schemas/catalogue.ts'
 import type { State } from '../../state/model.ts'
 import { command, item, refusal, run, shop } from '../../testing/shop.ts'
 import '../index.ts'
@@ -99,6 +100,18 @@ describe('regional tax scales', () => {
     const byHand = shop({ taxes: [{ id: 'own', name: 'PB1', rate: 10, kind: 'pb1' }] })
     const [ownTax] = scaleCommands(byHand, proposed('denpasar', byHand))
     expect(ownTax).toMatchObject({ id: 'own', taxClass: 'food_beverage' })
+  })
+
+  it('leave the rate of stores in other regions as it is', () => {
+    const spa: Tax = { id: 'spa', name: 'Spa', rate: 40, kind: 'order', taxClass: 'entertainment' }
+    const stores = ['denpasar', 'mataram', 'ampenan'].map((id) => ({ id, name: id, active: true }))
+    const state = shop({ taxes: [spa], stores })
+    const proposal = scaleProposal(state, { regency: 'mataram', day: '2026-01-01', storeId: 'mataram' })
+    const choice = { classes: ['entertainment'], storeId: 'mataram', elsewhere: ['denpasar'] }
+    expect(scaleCommands(state, proposal, choice)).toMatchObject([
+      { id: 'spa', rate: 40, storeIds: ['denpasar'] },
+      { id: 'pbjt-entertainment', rate: 60, storeIds: ['mataram', 'ampenan'] },
+    ])
   })
 
   it('are refused with exemptions, unknown keys or unordered days', () => {

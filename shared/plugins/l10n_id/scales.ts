@@ -230,13 +230,15 @@ export type ScaleProposal = NonNullable<ReturnType<typeof scaleProposal>>
 interface ScaleChoice {
   classes?: readonly string[]
   storeId?: string | null
+  /** Stores in other regions: they keep their rates. */
+  elsewhere?: readonly string[]
 }
 
 /** Taxes to save for the classes that the owner confirmed. Without `classes`, for all whose rates are certain. */
 export function scaleCommands(
   state: Pick<State, 'taxes' | 'stores'>,
   proposal: ScaleProposal | null,
-  { classes, storeId }: ScaleChoice = {},
+  { classes, storeId, elsewhere = [] }: ScaleChoice = {},
 ): Tax[] {
   const usedIds = new Set(state.taxes.map((tax) => tax.id))
   const newId = (taxClass: ScaleClass) => {
@@ -250,8 +252,14 @@ export function scaleCommands(
   return rows.flatMap(({ action, taxId, taxClass, rate, label }): Tax[] => {
     if (action === 'same') return []
     const stored = findById(state.taxes, taxId)
-    if (stored) return [{ ...clone(stored), rate, taxClass, receiptLabel: label }]
-    const storeScope = storeId && state.stores.length > 1 && { storeIds: [storeId] }
-    return [{ id: newId(taxClass), name: label, rate, kind: 'order', taxClass, receiptLabel: label, ...storeScope }]
+    const storeIds = stored?.storeIds?.length ? stored.storeIds : state.stores.map(({ id }) => id)
+    const unchanged = stored && stored.rate !== rate ? storeIds.filter((id) => elsewhere.includes(id)) : []
+    if (stored && !unchanged.length) return [{ ...clone(stored), rate, taxClass, receiptLabel: label }]
+    const changed = stored ? storeIds.filter((id) => !unchanged.includes(id)) : storeId ? [storeId] : []
+    const storeScope = changed.length > 0 && state.stores.length > 1 && { storeIds: changed }
+    return [
+      ...(stored ? [{ ...clone(stored), storeIds: unchanged }] : []),
+      { id: newId(taxClass), name: label, rate, kind: 'order', taxClass, receiptLabel: label, ...storeScope },
+    ]
   })
 }

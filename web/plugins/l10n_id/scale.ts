@@ -218,11 +218,14 @@ export function createScale(client: ScaleClient, fold: Fold) {
       const classes = checkedValues(form, 'classes')
       const { state } = client
       // Uses the current taxes: another owner may have changed one meanwhile.
-      const taxes = scaleCommands(state, scaleFacts().proposal, { classes, storeId })
+      const { proposal: current, settings } = scaleFacts()
+      const isElsewhere = (id: string) => config(state, id).regency !== settings.regency
+      const elsewhere = state.stores.map(({ id }) => id).filter(isElsewhere)
+      const taxes = scaleCommands(state, current, { classes, storeId, elsewhere })
       if (!classes.length) throw new Error(taxText('proposal.nothing'))
       for (const tax of taxes) await saveEntity(client, 'taxes', findById(state.taxes, tax.id), tax)
       client.closeModal()
-      client.toast(taxText('proposal.applied', { count: taxes.length }))
+      client.toast(taxText('proposal.applied', { count: classes.length }))
       client.render()
     }
     client.showModal(taxText('proposal.apply'), html`<p>${taxText('proposal.applyBody')}</p>${rows}`, submit, {
