@@ -42,3 +42,14 @@ test.each([
   const taxes = ids.map((id) => ({ id, name: id, rate: 11 }))
   expect(createTaxDefaults(shop({ items, categories, taxes }))({ categoryId: 'goods' })).toEqual(usual)
 })
+
+test('a new dish gets no PPN in a shop whose goods have it, if a regional tax is for its category', () => {
+  const categories = [{ id: 'food', name: 'Food', taxClass: 'food_beverage' } as const, { id: 'soap', name: 'Soap' }]
+  const pbjt = { id: 'pbjt', name: 'PBJT', rate: 10, kind: 'order', taxClass: 'food_beverage' } as const
+  const state = shop({
+    items: [{ ...shirt, taxIds: ['vat'] }],
+    categories,
+    taxes: [{ id: 'vat', name: 'PPN', rate: 11 }, pbjt],
+  })
+  expect(categories.map(({ id }) => createTaxDefaults(state)({ categoryId: id }))).toEqual([[], ['vat']])
+})

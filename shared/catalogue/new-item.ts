@@ -1,4 +1,5 @@
-import { isOrderTax, serviceExempt } from '../receipts/charges.ts'
+import { isOrderTax, itemTaxClass, serviceExempt } from '../receipts/charges.ts'
+import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
@@ -59,5 +60,12 @@ export function createTaxDefaults(state: State): (row: Pick<Item, 'categoryId'>)
     const isCertain = tax.kind === 'pb1' || (tax.kind !== 'order' && (items.length > 0 || active.length === 1))
     return isCertain && isTrueForMost(items, ({ taxIds = [] }) => taxIds.includes(tax.id))
   })
-  return (row) => commonTaxes.filter((tax) => !isOrderTax(tax) || !serviceExempt(state, row)).map((tax) => tax.id)
+  // PPN isn't due on what bears a regional tax, such as the first dishes in a shop that sells goods.
+  const isForClass = (tax: Tax, taxClass: string) => isOrderTax(tax) && taxClass !== '' && tax.taxClass === taxClass
+  return (row) => {
+    const taxClass = itemTaxClass(state, row)
+    const isRegional = active.some((tax) => isForClass(tax, taxClass))
+    const isUsual = (tax: Tax) => (isOrderTax(tax) ? taxClass !== 'exempt' && !serviceExempt(state, row) : !isRegional)
+    return commonTaxes.filter(isUsual).map((tax) => tax.id)
+  }
 }

@@ -1,7 +1,7 @@
 import type { ItemEntry } from '../../shared/catalogue/item-draft.ts'
 import { createTaxDefaults, tracksStockByDefault } from '../../shared/catalogue/new-item.ts'
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
-import { isOrderTax, itemTaxClass, serviceExempt } from '../../shared/receipts/charges.ts'
+import { isOrderTax } from '../../shared/receipts/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../client/client.ts'
 import { isMediaRef } from '../device/media.ts'
@@ -111,7 +111,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
         label: name,
         help: joinFacts(facts),
         checked: [...taxIds, ...defaultTaxIds].includes(id),
-        attrs: { value: id, 'data-usual': isOrderTax(tax) && defaultTaxIds.includes(id), ...SHOWN_WHEN_FOLDED },
+        attrs: { value: id, 'data-usual': isNew, ...SHOWN_WHEN_FOLDED },
       })
     })
     const emptyText = html`<p class="muted">${t('item.noTaxes')}</p>`
@@ -176,15 +176,15 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
   }
 
   /**
-   * Switches the default taxes of a new item when its category changes: goods that are exempt, or not a service, don't
-   * have them. Taxes that were switched by hand stay.
+   * Switches the default taxes of a new item when its category changes: exempt goods have no regional tax, and dishes no
+   * PPN. Taxes that were switched by hand stay.
    */
   function syncDefaultTaxes({ form, value: categoryId }: HTMLInputElement): void {
     if (!form) return
-    const category = { categoryId }
-    const isTaxed = !serviceExempt(client.state, category) && itemTaxClass(client.state, category) !== 'exempt'
+    const usualIds = createTaxDefaults(client.state)({ categoryId })
     for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) {
-      if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: isTaxed, checked: isTaxed })
+      const checked = usualIds.includes(box.value)
+      if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: checked, checked })
     }
     updateFacetNotes(form)
   }
