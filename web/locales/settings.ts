@@ -1006,9 +1006,9 @@ export const settings = {
   },
   'fiscal.noCategories': { en: 'No category.', id: 'Tidak ada kategori.', fr: 'Aucune catégorie.' },
   'fiscal.noClass': {
-    en: 'Nothing you sell has a tax class yet, so these taxes are charged on nothing. Choose one for each category in Settings › Tax.',
-    id: 'Belum ada yang Anda jual punya kelas pajak, jadi pajak ini belum dipungut. Pilih kelas tiap kategori di Pengaturan › Pajak dan struk.',
-    fr: 'Rien de ce que vous vendez n’a encore de classe fiscale : ces taxes ne sont donc pas perçues. Choisissez-en une par catégorie dans Réglages › Taxes.',
+    en: 'Sold without regional tax, since they have no tax class: {names}. Choose one in Settings › Tax.',
+    id: 'Dijual tanpa pajak daerah karena belum punya kelas pajak: {names}. Pilih kelasnya di Pengaturan › Pajak dan struk.',
+    fr: 'Vendus sans taxe régionale, faute de classe fiscale : {names}. Choisissez-en une dans Réglages › Taxes.',
   },
   'fiscal.classNone': { en: 'No class', id: 'Tanpa kelas', fr: 'Sans classe' },
   'tax.class.food_beverage': { en: 'Food & beverage', id: 'Makanan & minuman', fr: 'Restauration (food & beverage)' },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { fiscalRecap } from '../../../shared/plugins/l10n_id/recap.ts'
 import '../../../shared/plugins/index.ts'
+import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
@@ -22,11 +23,11 @@ const sold = run(
 )
 
 /** The page in April, where a part of what it asks for is refused. */
-function taxPage(refused: string, status = 502) {
+function taxPage(refused: string, status = 502, state = sold) {
   const asked: string[] = []
   let down = false
   const client = {
-    state: sold,
+    state,
     envelope: { demo: false },
     page: { activeStore: 'main', view: 'fiscal' },
     now: () => '2026-04-02T04:00:00.000Z',
@@ -64,6 +65,25 @@ test('the tax page shows the amount to pay though another part fails to load', a
   const { shown, asked } = taxPage('/monthly')
   expect(await shown()).toContain('No gap in the numbering')
   expect(asked[0]).toContain('month=2026-03')
+})
+
+test('the tax page names the categories that are sold untaxed since they have no tax class', async () => {
+  const state: State = {
+    ...sold,
+    taxes: [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'order', taxClass: 'food_beverage' }],
+    categories: [
+      { id: 'food', name: 'Makanan', taxClass: 'food_beverage' },
+      { id: 'sweet', name: 'Dessert' },
+      { id: 'drinks', name: 'Minuman' },
+    ],
+    items: ['food', 'sweet', 'drinks', 'mug'].map((id) => ({
+      ...(sold.items[1] as Item),
+      id,
+      categoryId: id === 'mug' ? 'drinks' : id,
+      taxIds: id === 'drinks' ? ['pb1'] : [],
+    })),
+  }
+  expect(await taxPage('none', 502, state).shown()).toContain('no tax class: Dessert.')
 })
 
 test('the tax page requests a part without an answer once, and again with its button', async () => {

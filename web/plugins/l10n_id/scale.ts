@@ -98,19 +98,25 @@ export function createScale(client: ScaleClient, fold: Fold) {
     )
   }
 
-  /**
-   * True if the shop has regional taxes, but no item that they apply to. This happens while items have no tax class.
-   */
-  function isNothingTaxed(): boolean {
+  /** Names the categories that are sold without a regional tax because they have no tax class. */
+  function untaxedCategories(): string[] {
     const { state, page } = client
+    const taxes = orderTaxesIn(state, page.activeStore)
     const isTaxed = (item: Item) => resolveTaxes(state, item, page.activeStore).some(isOrderTax)
     const sold = state.items.filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
-    return orderTaxesIn(state, page.activeStore).length > 0 && sold.length > 0 && !sold.some(isTaxed)
+    // A tax without a class may be meant for the items that have it.
+    const isByClass = taxes.some(({ taxClass }) => taxClass) || !sold.some(isTaxed)
+    const categoryOf = ({ categoryId }: Item) => findById(state.categories, categoryId)
+    // Where only some items are untaxed, somebody switched the tax off on them.
+    const taxed = new Set(sold.filter(isTaxed).map(categoryOf))
+    const untaxed = [...new Set(sold.map(categoryOf))].filter((row) => !row?.taxClass && !taxed.has(row))
+    return taxes.length && isByClass ? untaxed.map((row) => row?.name ?? t('item.noCategory')) : []
   }
 
-  function classNotice(): Markup {
+  function classNotices(): Markup[] {
+    const names = untaxedCategories().join(', ')
     const actions = ghost(t('fiscal.categoriesGroup'), 'fiscal-classes', { small: true })
-    return notice(t('fiscal.noClass'), 'warn', { actions })
+    return names ? [notice(t('fiscal.noClass', { names }), 'warn', { actions })] : []
   }
 
   function proposalRows(proposal: ScaleProposal | null): Content {
@@ -126,7 +132,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const unknown = proposal.unknown.map(taxClassName).join(', ')
     return html`<h4>${taxText('proposal.group')}</h4><p class="muted">${taxText('proposal.help')}</p>${listGroup(rows)}${
       unknown && notice(taxText('proposal.unknown', { classes: unknown }), 'warn')
-    }${isNothingTaxed() && classNotice()}${
+    }${classNotices()}${
       changedRows(proposal).length > 0 && primary(taxText('proposal.apply'), 'l10n-apply', '', { icon: 'check' })
     }`
   }
@@ -182,7 +188,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
       ...(taxNames.length
         ? [notice(joinFacts(taxNames), 'warn', { title: taxText('proposal.group'), actions: apply })]
         : []),
-      ...(isNothingTaxed() ? [classNotice()] : []),
+      ...classNotices(),
     ]
   }
 
