@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Tax } from '../../shared/schemas/catalogue.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { createChargesPreset } from './charges-preset.ts'
 
@@ -30,4 +31,18 @@ test('the café preset adds its tax only in the stores where it was selected', a
   const stores = ['main', 'cafe', 'bar'].map((id) => ({ id, name: id, active: true }))
   const { taxes } = await withCafePreset(shop({ stores }), 'cafe', 'bar')
   expect(taxes[0]?.storeIds).toEqual(['cafe', 'bar'])
+})
+
+test('the café preset adds no second tax on food in a store that has one', async () => {
+  const stores = ['main', 'cafe', 'bar'].map((id) => ({ id, name: id, active: true }))
+  const own = (id: string): Tax => ({
+    id,
+    name: id,
+    rate: 10,
+    kind: 'order',
+    taxClass: 'food_beverage',
+    storeIds: [id],
+  })
+  const { taxes } = await withCafePreset(shop({ stores, taxes: [own('cafe'), own('bar')] }), 'bar')
+  expect(taxes.map(({ storeIds }) => storeIds)).toEqual([['cafe'], ['bar']])
 })

@@ -34,10 +34,13 @@ export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'com
   /** Limits a new PB1 to this store, since others may sell no food. A PB1 that is limited applies here from now on. */
   async function applyTaxIn(storeId: string, isNew: boolean): Promise<void> {
     const { stores, taxes } = client.state
-    const tax = taxes.find((row) => isFoodTax(row) && isActive(row))
-    const { storeIds = [] } = tax ?? {}
-    if (!tax || stores.length < 2 || storeIds.includes(storeId) || !(isNew || storeIds.length)) return
-    await client.command('entity.upsert', { id: tax.id, storeIds: [...storeIds, storeId] }, { entity: 'taxes' })
+    const foodTaxes = taxes.filter((row) => isFoodTax(row) && isActive(row))
+    const [tax] = foodTaxes
+    // The store may have a tax of its own, from the regional proposal.
+    const isTaxed = foodTaxes.some(({ storeIds = [] }) => !storeIds.length || storeIds.includes(storeId))
+    if (!tax || stores.length < 2 || (isTaxed && !isNew)) return
+    const storeIds = [...(tax.storeIds ?? []), storeId]
+    await client.command('entity.upsert', { id: tax.id, storeIds }, { entity: 'taxes' })
   }
 
   async function applyPreset({ dataset }: HTMLElement): Promise<void> {
