@@ -1,3 +1,4 @@
+import { findById } from '../core/validate.ts'
 import { isOrderTax, itemTaxClass, serviceExempt } from '../receipts/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
@@ -63,7 +64,9 @@ export function createTaxDefaults(state: State): (row: Pick<Item, 'categoryId'>)
   // PPN isn't due on what bears a regional tax, such as the first dishes in a shop that sells goods.
   const isForClass = (tax: Tax, taxClass: string) => isOrderTax(tax) && taxClass !== '' && tax.taxClass === taxClass
   return (row) => {
-    const taxClass = itemTaxClass(state, row)
+    // A category that is created with the item will have the usual class.
+    const isNewCategory = row.categoryId && !findById(state.categories, row.categoryId)
+    const taxClass = isNewCategory ? (defaultTaxClass(state) ?? '') : itemTaxClass(state, row)
     const isRegional = active.some((tax) => isForClass(tax, taxClass))
     const isUsual = (tax: Tax) => (isOrderTax(tax) ? taxClass !== 'exempt' && !serviceExempt(state, row) : !isRegional)
     return commonTaxes.filter(isUsual).map((tax) => tax.id)

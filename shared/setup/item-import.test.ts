@@ -4,7 +4,7 @@ import { csv } from '../core/csv.ts'
 import { Fault } from '../core/errors.ts'
 import type { State } from '../state/model.ts'
 import { upsert } from '../testing/entities.ts'
-import { command, deepFreeze, refusal, run } from '../testing/shop.ts'
+import { command, deepFreeze, item, refusal, run, shop } from '../testing/shop.ts'
 import { itemImport } from './item-import.ts'
 import { createState } from './new-shop.ts'
 
@@ -104,6 +104,19 @@ test('an imported new item gets the taxes of the other items, unless its categor
   const category = { id: 'goods', name: 'Oleh-oleh', serviceChargeExempt: true }
   const { rows } = read('name,price,category\nKopi,1,Baru\nKaos,1,Oleh-oleh', run(cafe, upsert('categories', category)))
   expect(rows.map(({ trackStock, taxIds }) => ({ trackStock, taxIds }))).toEqual([{ taxIds: ['pb1'] }, {}])
+})
+
+test('an imported dish gets no PPN beside the regional tax, also in a new category', () => {
+  const state = shop({
+    items: [item('soap', 1, { taxIds: ['ppn'] })],
+    categories: [{ id: 'food', name: 'Makanan', taxClass: 'food_beverage' }],
+    taxes: [
+      { id: 'ppn', name: 'PPN', rate: 11 },
+      { id: 'pbjt', name: 'PBJT', rate: 10, kind: 'order', taxClass: 'food_beverage' },
+    ],
+  })
+  const { rows } = read('name,price,category\nSoto,1,Makanan\nEs campur,1,Dessert\nSabun,1,', state)
+  expect(rows.map(({ taxIds }) => taxIds)).toEqual([undefined, undefined, ['ppn']])
 })
 
 test('an imported new price applies to the variants that had the former one', () => {
