@@ -5,7 +5,7 @@ import type { OrderCharges, SaleLine, TaxDetail } from '../sale/rows.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Store } from '../schemas/stores.ts'
-import { assertPercent } from '../schemas/validators.ts'
+import { assertPercent, type TaxClass } from '../schemas/validators.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { requireRow } from '../state/require-row.ts'
@@ -19,9 +19,10 @@ export function isOrderTax(tax: { kind?: string }): boolean {
   return tax.kind === 'order' || tax.kind === 'pb1'
 }
 
-/** True for the restaurant tax. An order tax without a class counts as that, as in the tax declaration. */
-export const isFoodTax = (tax: Pick<Tax, 'kind' | 'taxClass'>): boolean =>
-  isOrderTax(tax) && (tax.taxClass || 'food_beverage') === 'food_beverage'
+/** The class that an order tax is declared in. Without one it counts as the restaurant tax. */
+export const orderTaxClass = (tax: Pick<Tax, 'taxClass'> | undefined): TaxClass => tax?.taxClass || 'food_beverage'
+
+export const isFoodTax = (tax: Tax): boolean => isOrderTax(tax) && orderTaxClass(tax) === 'food_beverage'
 
 /** Older name of `isOrderTax`. @public */
 export const isPb1 = isOrderTax

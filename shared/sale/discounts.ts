@@ -11,7 +11,7 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
-import { isOrderTax, itemTaxClass } from '../receipts/charges.ts'
+import { isOrderTax, itemTaxClass, orderTaxClass } from '../receipts/charges.ts'
 import { DISCOUNT_KINDS, DISCOUNT_TYPES } from '../schemas/discount-kinds.ts'
 import { TAX_CLASSES, type TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
@@ -94,7 +94,7 @@ export function lineTaxClass(
 ): TaxClass | 'unclassified' {
   const orderTax = line.taxDetails.find(isOrderTax)
   const taxClass = orderTax
-    ? findById(state.taxes, orderTax.taxId)?.taxClass || 'food_beverage'
+    ? orderTaxClass(findById(state.taxes, orderTax.taxId))
     : itemTaxClass(state, findById(state.items, line.itemId) ?? { categoryId: line.categoryId })
   return TAX_CLASSES.find((candidate) => candidate === taxClass) ?? 'unclassified'
 }

@@ -19,6 +19,8 @@ describe('the taxes of an item', () => {
       tax('spa', 5, { kind: 'order', taxClass: 'activity' }),
       tax('ppn', 11),
       tax('gone', 11, { active: false }),
+      tax('own', 10, { kind: 'pb1' }),
+      tax('rooms', 10, { kind: 'order', taxClass: 'hotel' }),
     ],
   })
   it.each([
@@ -29,6 +31,9 @@ describe('the taxes of an item', () => {
     ['no restaurant tax if its class has another one', ['pb1', 'ppn'], 'tours', 'main', ['ppn', 'spa']],
     ['no restaurant tax if another one was ticked', ['spa'], 'food', 'main', ['spa']],
     ['no restaurant tax beside another one, even if both were ticked', ['pb1', 'spa'], null, 'main', ['spa']],
+    ['no PB1 without a class if its class has one', ['own'], 'food', 'main', ['bar', 'pb1']],
+    ['no PB1 without a class beside a ticked one that has one', ['own', 'pb1'], null, 'main', ['pb1']],
+    ['no hotel tax if its class has another one', ['rooms'], 'tours', 'main', ['spa']],
     ['no order tax if its category is exempt', ['pb1', 'ppn'], 'goods', 'main', ['ppn']],
   ])('include %s', (_rule, taxIds, categoryId, storeId, expected) => {
     const taxes = resolveTaxes(state, item('soto', 1, { taxIds, categoryId }), storeId)

@@ -12,11 +12,25 @@ import type { SaleLine, TaxDetail } from './rows.ts'
 /** An order tax may be limited to some stores. */
 const appliesIn = (tax: Tax, storeId: string): boolean => !tax.storeIds?.length || tax.storeIds.includes(storeId)
 
-/** True for the restaurant tax. An order tax without a class counts as that, as in the tax declaration. */
-const isFoodTax = (tax: Tax): boolean => isOrderTax(tax) && (tax.taxClass || 'food_beverage') === 'food_beverage'
+/**
+ * How much a regional tax says about the items that have it. The café preset ticks the restaurant tax on all, and gives
+ * its class to their categories. Without a class it was added by hand, perhaps beside the one of the region.
+ */
+function precision(tax: Tax, taxClass: string): number {
+  if (!tax.taxClass) return 0
+  if (tax.taxClass === 'food_beverage') return 1
+  return tax.taxClass === taxClass ? 3 : 2
+}
 
-/** Returns the taxes of the item in their order, then the order taxes of its fiscal class. */
-export function resolveTaxes(state: State, item: Item, storeId: string): Tax[] {
+/**
+ * Returns the taxes of the item in their order, then the order taxes of its fiscal class. Of all these order taxes, only
+ * the most precise are due: rooms pay the hotel tax, and the restaurant tax where there is none.
+ */
+export function resolveTaxes(
+  state: State,
+  item: Pick<Item, 'taxIds' | 'taxClass' | 'categoryId'>,
+  storeId: string,
+): Tax[] {
   const taxClass = itemTaxClass(state, item)
   const itemTaxes = [...new Set(item.taxIds)].flatMap((id) => findById(state.taxes, id) ?? []).filter(isActive)
   // The café preset adds its tax to all items, also to those that became exempt later. Third-party servers charge it.
@@ -26,9 +40,9 @@ export function resolveTaxes(state: State, item: Item, storeId: string): Tax[] {
   const classTaxes = taxClass ? state.taxes.filter((tax) => isTargeted(tax) && isActive(tax)) : []
   const targeted = classTaxes.filter((tax) => !ownTaxes.includes(tax))
   const taxes = [...ownTaxes, ...targeted.sort((a, b) => (a.id < b.id ? -1 : 1))]
-  // The preset also taxes rooms as food, by its tax or by their class, until they have the hotel tax.
-  const hasOtherTax = taxes.some((tax) => isOrderTax(tax) && !isFoodTax(tax))
-  return hasOtherTax && !state.thirdParty ? taxes.filter((tax) => !isFoodTax(tax)) : taxes
+  if (state.thirdParty) return taxes
+  const highest = Math.max(...taxes.filter(isOrderTax).map((tax) => precision(tax, taxClass)))
+  return taxes.filter((tax) => !isOrderTax(tax) || precision(tax, taxClass) === highest)
 }
 
 function taxDetail({ id, name, rate }: Tax, included: boolean, amount: number): TaxDetail {
