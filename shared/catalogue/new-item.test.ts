@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { describe, expect, it, test } from 'vitest'
+import type { TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
 import { item, shop } from '../testing/shop.ts'
-import { createTaxDefaults, itemsWithFirstTax, tracksStockByDefault } from './new-item.ts'
+import { createTaxDefaults, editedTaxClass, itemsWithFirstTax, tracksStockByDefault } from './new-item.ts'
 
 const shirt = item('shirt', 1, { trackStock: true })
 const card = item('card', 1, { kind: 'value' })
@@ -52,4 +53,33 @@ test('a new dish gets no PPN in a shop whose goods have it, if a regional tax is
     taxes: [{ id: 'vat', name: 'PPN', rate: 11 }, pbjt],
   })
   expect(categories.map(({ id }) => createTaxDefaults(state)({ categoryId: id }))).toEqual([[], ['vat']])
+})
+
+describe('an item', () => {
+  const taxed = (id: string, taxClass: TaxClass) => ({ id, name: id, rate: 10, kind: 'order', taxClass }) as const
+  const categories = [
+    { id: 'food', name: 'Food', taxClass: 'food_beverage' },
+    { id: 'rooms', name: 'Rooms', taxClass: 'hotel' },
+    { id: 'tours', name: 'Tours', taxClass: 'activity' },
+    { id: 'goods', name: 'Goods', taxClass: 'exempt' },
+    { id: 'other', name: 'Other' },
+  ] as const
+  const state = shop({ categories: [...categories], taxes: [taxed('pb1', 'food_beverage'), taxed('hotel', 'hotel')] })
+
+  it.each([
+    ['is exempt once its tax is switched off', 'food', ['pb1'], [], 'exempt'],
+    ['is exempt, too, if its category has no class yet', 'other', ['pb1'], [], 'exempt'],
+    ['bears the tax of its class once there is one, if only PB1 was switched off', 'tours', ['pb1'], [], null],
+    ['has the class of another tax that is switched on', 'rooms', ['hotel'], ['pb1'], 'food_beverage'],
+    ['has the class of a tax that is switched on in an exempt category', 'goods', [], ['pb1'], 'food_beverage'],
+    ['has no class of its own for the tax of its category', 'food', [], ['pb1'], null],
+  ])('%s', (_rule, categoryId, shownIds, taxIds, expected) => {
+    expect(editedTaxClass(state, { categoryId, taxIds }, { categoryId, taxIds: shownIds }).taxClass).toBe(expected)
+  })
+
+  it('stays an exception in its category until it is moved to one of another class', () => {
+    const mug = item('mug', 1, { categoryId: 'food', taxClass: 'exempt' })
+    const movedTo = (categoryId: string) => editedTaxClass(state, { categoryId, taxIds: [] }, mug).taxClass
+    expect([movedTo('food'), movedTo('rooms')]).toEqual(['exempt', null])
+  })
 })

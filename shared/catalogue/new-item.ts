@@ -1,11 +1,14 @@
-import { findById } from '../core/validate.ts'
-import { isOrderTax, itemTaxClass, serviceExempt } from '../receipts/charges.ts'
+import { findById, isActive } from '../core/validate.ts'
+import { isOrderTax, itemTaxClass, orderTaxClass, serviceExempt } from '../receipts/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
 
-/** Defaults of new items and categories: they start like most others in the shop. */
+/**
+ * Defaults of new items and categories: they start like most others in the shop. Also the tax class of items that are
+ * exceptions in their category.
+ */
 
 const isTrueForMost = (items: readonly Item[], isMatch: (item: Item) => boolean) =>
   items.filter(isMatch).length * 2 >= items.length
@@ -71,4 +74,31 @@ export function createTaxDefaults(state: State): (row: Pick<Item, 'categoryId'>)
     const isUsual = (tax: Tax) => (isOrderTax(tax) ? taxClass !== 'exempt' && !serviceExempt(state, row) : !isRegional)
     return commonTaxes.filter(isUsual).map((tax) => tax.id)
   }
+}
+
+type TaxedItem = Partial<Pick<Item, 'taxIds' | 'taxClass' | 'categoryId'>>
+
+/** The own class of an item after it was moved: it was an exception in a category, and stays one among the like. */
+export function taxClassIn(state: State, item: TaxedItem, categoryId: Item['categoryId']): TaxClass | undefined {
+  const classOf = (id: Item['categoryId']) => findById(state.categories, id)?.taxClass
+  return classOf(categoryId) === classOf(item.categoryId) ? item.taxClass : undefined
+}
+
+/**
+ * Returns the own class of an item that makes it bear the regional taxes that are switched on in its form (`taxIds`).
+ * `shown` has those that it had before, when the form was opened.
+ */
+export function editedTaxClass(state: State, item: TaxedItem, shown: TaxedItem): { taxClass: TaxClass | null } {
+  const regionalTaxes = state.taxes.filter((tax) => isOrderTax(tax) && isActive(tax))
+  const isOn = ({ id }: Tax) => item.taxIds?.includes(id) === true
+  const isSwitched = (tax: Tax) => isOn(tax) !== (shown.taxIds?.includes(tax.id) === true)
+  if (!regionalTaxes.some(isSwitched)) return { taxClass: taxClassIn(state, shown, item.categoryId) ?? null }
+  const categoryClass = findById(state.categories, item.categoryId)?.taxClass
+  const categoryTaxes = regionalTaxes.filter(({ taxClass }) => taxClass && taxClass === categoryClass)
+  const chosenTax = categoryTaxes.find(isOn) ?? regionalTaxes.find(isOn)
+  // A category without a class may get one later.
+  if (!chosenTax) return { taxClass: categoryTaxes.length || !categoryClass ? 'exempt' : null }
+  const chosenClass = orderTaxClass(chosenTax)
+  const isByClass = categoryTaxes.length > 0 || categoryClass === 'exempt'
+  return { taxClass: isByClass && chosenClass !== categoryClass ? chosenClass : null }
 }

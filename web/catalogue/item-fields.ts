@@ -1,16 +1,15 @@
 import type { ItemEntry } from '../../shared/catalogue/item-draft.ts'
-import { createTaxDefaults, tracksStockByDefault } from '../../shared/catalogue/new-item.ts'
+import { tracksStockByDefault } from '../../shared/catalogue/new-item.ts'
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
-import { isOrderTax } from '../../shared/receipts/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../client/client.ts'
 import { isMediaRef } from '../device/media.ts'
-import { formatNumber, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
-import { facet, SHOWN_WHEN_FOLDED, updateFacetNotes } from '../ui/facet.ts'
+import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import { field, switchRow } from '../ui/fields.ts'
-import { checkedValues, formValues } from '../ui/forms.ts'
-import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
 import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
@@ -94,30 +93,6 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     return facet({ title: t('item.section.selling'), always: true }, html`<div class="switches">${rows}</div>`)
   }
 
-  function taxFacet(item: Partial<Item>, isNew: boolean): Markup {
-    const { taxIds = [] } = item
-    const defaultTaxIds = isNew ? createTaxDefaults(client.state)(item) : []
-    const rows = client.state.taxes.map((tax) => {
-      const { id, name, rate, included, active } = tax
-      const facts = [
-        `${formatNumber(rate)} %`,
-        included && t('item.taxIncluded'),
-        isOrderTax(tax) && t('item.taxExcept'),
-        active === false && t('roles.inactive'),
-      ]
-      return switchRow({
-        name: 'taxIds',
-        id: `tax-${id}`,
-        label: name,
-        help: joinFacts(facts),
-        checked: [...taxIds, ...defaultTaxIds].includes(id),
-        attrs: { value: id, 'data-usual': isNew, ...SHOWN_WHEN_FOLDED },
-      })
-    })
-    const emptyText = html`<p class="muted">${t('item.noTaxes')}</p>`
-    return facet({ title: t('item.taxes') }, rows.length ? html`<div class="switches">${rows}</div>` : emptyText)
-  }
-
   function detailsFacet({ tags = [], description, imageUrl }: Partial<Item>): Markup {
     const help = isMediaRef(imageUrl) ? t('item.photoServer') : undefined
     return facet({ title: t('item.section.more') }, [
@@ -160,7 +135,6 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
       variablePrice: values.variablePrice === true,
       soldByWeight: values.soldByWeight === true,
       active: values.active === true,
-      taxIds: checkedValues(form, 'taxIds'),
       lowStockThreshold: Number(text('lowStockThreshold')),
       supplierId: text('supplierId') || null,
     }
@@ -175,28 +149,12 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     price.required = !values.variablePrice && !isFreeAmount
   }
 
-  /**
-   * Switches the default taxes of a new item when its category changes: exempt goods have no regional tax, and dishes no
-   * PPN. Taxes that were switched by hand stay.
-   */
-  function syncDefaultTaxes({ form, value: categoryId }: HTMLInputElement): void {
-    if (!form) return
-    const usualIds = createTaxDefaults(client.state)({ categoryId })
-    for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) {
-      const checked = usualIds.includes(box.value)
-      if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: checked, checked })
-    }
-    updateFacetNotes(form)
-  }
-
   return {
     mainFields,
     saleSwitchesFacet,
-    taxFacet,
     detailsFacet,
     readFields,
     syncPriceRequired,
-    syncDefaultTaxes,
     toggleNewCategory,
     saveCategory,
   }

@@ -29,6 +29,7 @@ import { syncStations } from './kitchen-section.ts'
 import { createOptionGroups } from './option-groups.ts'
 import { createRecipeSection } from './recipe-section.ts'
 import { createSellingSection } from './selling-section.ts'
+import { createTaxSwitches } from './tax-switches.ts'
 import { createValueSection } from './value-section.ts'
 
 /** The item form. Everything but the main fields is folded at first. */
@@ -70,6 +71,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
   const recipe = createRecipeSection(client)
   const value = createValueSection(client)
   const fields = createItemFields(client, deps)
+  const taxes = createTaxSwitches(client)
 
   function readEntry(form: HTMLFormElement, stored: Item | undefined): ItemEntry {
     const values = formValues(form)
@@ -120,7 +122,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     const item: Partial<Item> & { id: string } = stored ?? { id: client.uid() }
     const facets = [
       fields.saleSwitchesFacet(item),
-      fields.taxFacet(item, !stored),
+      taxes.taxFacet(stored),
       rows.variantsFacet(stored),
       rows.modifiersFacet(stored),
       groups.groupsFacet(item),
@@ -149,7 +151,8 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       const plan = planFromForm(form, { id: item.id, stored, storeId: client.page.activeStore })
       if ('count' in plan) return showErrors(form, plan)
       warnOfBlocked(plan.item)
-      plan.item.categoryId = await fields.saveCategory(form)
+      const categoryId = await fields.saveCategory(form)
+      Object.assign(plan.item, { categoryId }, !plan.item.kind && taxes.readTaxes(form, categoryId, stored))
       for (const group of plan.groups) {
         await saveEntity(client, 'modifierGroups', findById(storedGroups, group.id), { ...group })
       }
@@ -226,10 +229,9 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       ),
       listener('[name="price"]', updateVariantPrices),
       listener('[name="valueType"], [name="valueFree"]', value.syncValue),
-      listener('[name="categoryId"]', fields.syncDefaultTaxes),
+      listener('[name="categoryId"]', taxes.syncCategory),
       listener('[name="categoryId"]', fields.toggleNewCategory),
-      // A tax that somebody chose no longer follows the category.
-      listener('[data-usual]', ({ dataset }) => delete dataset.usual),
+      listener('[data-tax-class]', taxes.switchClass),
       listener('[data-station-follow]', syncStations),
       listener('[data-col="kind"]', groups.syncRule),
       // Most variants cost the same, and most options are free.

@@ -143,11 +143,6 @@ export const catalogue = {
   'item.notVisible': { en: 'hidden at the till', id: 'tidak tampil di kasir', fr: 'masqué à la caisse' },
   'item.taxes': { en: 'Applicable taxes', id: 'Pajak yang berlaku', fr: 'Taxes applicables' },
   'item.taxIncluded': { en: 'included', id: 'termasuk', fr: 'incluse' },
-  'item.taxExcept': {
-    en: 'not on categories that are exempt',
-    id: 'kecuali kategori bebas pajak',
-    fr: 'sauf catégories exonérées',
-  },
   'item.noTaxes': {
     en: 'No taxes set up. Add them in Catalog → Taxes.',
     id: 'Belum ada pajak. Tambahkan di Katalog → Pajak.',
