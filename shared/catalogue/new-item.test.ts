@@ -2,7 +2,13 @@ import { describe, expect, it, test } from 'vitest'
 import type { TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
 import { item, shop } from '../testing/shop.ts'
-import { createTaxDefaults, editedTaxClass, itemsWithFirstTax, tracksStockByDefault } from './new-item.ts'
+import {
+  createTaxDefaults,
+  editedTaxClass,
+  itemsOfNewClass,
+  itemsWithFirstTax,
+  tracksStockByDefault,
+} from './new-item.ts'
 
 const shirt = item('shirt', 1, { trackStock: true })
 const card = item('card', 1, { kind: 'value' })
@@ -81,5 +87,16 @@ describe('an item', () => {
     const mug = item('mug', 1, { categoryId: 'food', taxClass: 'exempt' })
     const movedTo = (categoryId: string) => editedTaxClass(state, { categoryId, taxIds: [] }, mug).taxClass
     expect([movedTo('food'), movedTo('rooms')]).toEqual(['exempt', null])
+  })
+
+  it('bears the tax of its category’s new class if the former one was switched off on all', () => {
+    const exempt = { taxClass: 'exempt' } as const
+    const items = [
+      item('room', 1, { categoryId: 'rooms', ...exempt }),
+      item('mug', 1, { categoryId: 'food', ...exempt }),
+      item('soto', 1, { categoryId: 'food' }),
+    ]
+    expect(itemsOfNewClass({ ...state, items }, 'rooms')).toEqual([{ id: 'room', taxClass: null }])
+    expect(itemsOfNewClass({ ...state, items }, 'food')).toEqual([])
   })
 })

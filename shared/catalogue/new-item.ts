@@ -102,3 +102,12 @@ export function editedTaxClass(state: State, item: TaxedItem, shown: TaxedItem):
   const isByClass = categoryTaxes.length > 0 || categoryClass === 'exempt'
   return { taxClass: isByClass && chosenClass !== categoryClass ? chosenClass : null }
 }
+
+/**
+ * Returns the changes to items when their category gets another class. If the former tax was switched off on all of them,
+ * such as the restaurant tax on rooms, they bear the new one.
+ */
+export function itemsOfNewClass(state: State, categoryId: string): Array<{ id: string; taxClass: null }> {
+  const items = state.items.filter((item) => item.categoryId === categoryId && !item.deleted && item.kind !== 'value')
+  return items.every(({ taxClass }) => taxClass === 'exempt') ? items.map(({ id }) => ({ id, taxClass: null })) : []
+}

@@ -1,3 +1,4 @@
+import { itemsOfNewClass } from '../../shared/catalogue/new-item.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { fiscalPreview } from '../../shared/documents/fiscal-preview.ts'
 import { isOrderTax, storeServiceRate } from '../../shared/receipts/charges.ts'
@@ -166,9 +167,11 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     const category = findById(client.state.categories, control.dataset.fiscalClass)
     const taxClass = TAX_CLASSES.find((id) => id === control.value)
     if (!category || !taxClass) return
-    await applyAtOnce(client, control, () =>
-      client.command('entity.upsert', { id: category.id, taxClass }, { entity: 'categories' }),
-    )
+    await applyAtOnce(client, control, async () => {
+      await client.command('entity.upsert', { id: category.id, taxClass }, { entity: 'categories' })
+      const rows = taxClass === 'exempt' ? [] : itemsOfNewClass(client.state, category.id)
+      if (rows.length) await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
+    })
   }
 
   /** Opens the sheet of an order tax. */
