@@ -1010,6 +1010,11 @@ export const settings = {
     id: 'Dijual tanpa pajak daerah karena belum punya kelas pajak: {names}. Pilih kelasnya di Pengaturan › Pajak dan struk.',
     fr: 'Vendus sans taxe régionale, faute de classe fiscale : {names}. Choisissez-en une dans Réglages › Taxes.',
   },
+  'fiscal.twoTaxes': {
+    en: 'Sold with a regional tax and another one: {names}. Usually only one is due: switch the other off on the items.',
+    id: 'Kena pajak daerah dan pajak lain sekaligus: {names}. Biasanya hanya salah satu yang terutang: matikan yang lain di produknya.',
+    fr: 'Vendus avec une taxe régionale et une autre : {names}. En général, une seule est due : désactivez l’autre sur les articles.',
+  },
   'fiscal.classNone': { en: 'No class', id: 'Tanpa kelas', fr: 'Sans classe' },
   'tax.class.food_beverage': { en: 'Food & beverage', id: 'Makanan & minuman', fr: 'Restauration (food & beverage)' },
   'tax.class.hotel': { en: 'Hotel', id: 'Hotel', fr: 'Hôtel' },

@@ -67,7 +67,7 @@ test('the tax page shows the amount to pay though another part fails to load', a
   expect(asked[0]).toContain('month=2026-03')
 })
 
-test('the tax page names the categories that are sold untaxed since they have no tax class', async () => {
+test('the tax page names the categories that are sold untaxed since they have no tax class, or with two taxes', async () => {
   const state: State = {
     ...sold,
     taxes: [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'order', taxClass: 'food_beverage' }],
@@ -84,6 +84,10 @@ test('the tax page names the categories that are sold untaxed since they have no
     })),
   }
   expect(await taxPage('none', 502, state).shown()).toContain('no tax class: Dessert.')
+  const ppn = { id: 'ppn', name: 'PPN', rate: 11 }
+  const items = state.items.map((row) => ({ ...row, taxIds: ['ppn'] }))
+  const page = await taxPage('none', 502, { ...state, taxes: [...state.taxes, ppn], items }).shown()
+  expect(page).toContain('regional tax and another one: Makanan.')
 })
 
 test('the tax page requests a part without an answer once, and again with its button', async () => {

@@ -13,7 +13,6 @@ import {
 import { isOrderTax } from '../../../shared/receipts/charges.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-month.ts'
 import { resolveTaxes } from '../../../shared/sale/taxes.ts'
-import type { Item } from '../../../shared/schemas/items.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { saveEntity } from '../../shell/entities.ts'
@@ -98,25 +97,33 @@ export function createScale(client: ScaleClient, fold: Fold) {
     )
   }
 
-  /** Names the categories that are sold without a regional tax because they have no tax class. */
-  function untaxedCategories(): string[] {
-    const { state, page } = client
-    const taxes = orderTaxesIn(state, page.activeStore)
-    const isTaxed = (item: Item) => resolveTaxes(state, item, page.activeStore).some(isOrderTax)
-    const sold = state.items.filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
-    // A tax without a class may be meant for the items that have it.
-    const isByClass = taxes.some(({ taxClass }) => taxClass) || !sold.some(isTaxed)
-    const categoryOf = ({ categoryId }: Item) => findById(state.categories, categoryId)
-    // Where only some items are untaxed, somebody switched the tax off on them.
-    const taxed = new Set(sold.filter(isTaxed).map(categoryOf))
-    const untaxed = [...new Set(sold.map(categoryOf))].filter((row) => !row?.taxClass && !taxed.has(row))
-    return taxes.length && isByClass ? untaxed.map((row) => row?.name ?? t('item.noCategory')) : []
-  }
-
+  /** Names categories that are sold without a regional tax because they have no tax class, or with PPN beside it. */
   function classNotices(): Markup[] {
-    const names = untaxedCategories().join(', ')
-    const actions = ghost(t('fiscal.categoriesGroup'), 'fiscal-classes', { small: true })
-    return names ? [notice(t('fiscal.noClass', { names }), 'warn', { actions })] : []
+    const { state, page } = client
+    const sold = state.items
+      .filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
+      .map((item) => ({
+        category: findById(state.categories, item.categoryId),
+        taxes: resolveTaxes(state, item, page.activeStore),
+      }))
+    const taxed = sold.filter(({ taxes }) => taxes.some(isOrderTax))
+    const storeTaxes = orderTaxesIn(state, page.activeStore)
+    // A tax without a class may be meant for the items that have it.
+    const isByClass = storeTaxes.some(({ taxClass }) => taxClass) || (storeTaxes.length > 0 && !taxed.length)
+    // Where only some items are untaxed, somebody switched the tax off on them.
+    const taxedCategories = new Set(taxed.map(({ category }) => category))
+    const untaxed = sold.filter(({ category }) => !category?.taxClass && !taxedCategories.has(category))
+    const twice = taxed.filter(({ taxes }) => !taxes.every(isOrderTax))
+
+    const categoryNotice = (key: 'fiscal.noClass' | 'fiscal.twoTaxes', rows: typeof sold, actions?: Markup) => {
+      const names = new Set(rows.map(({ category }) => category?.name ?? t('item.noCategory')))
+      return names.size ? [notice(t(key, { names: [...names].join(', ') }), 'warn', { actions })] : []
+    }
+    const openClasses = ghost(t('fiscal.categoriesGroup'), 'fiscal-classes', { small: true })
+    return [
+      ...categoryNotice('fiscal.noClass', isByClass ? untaxed : [], openClasses),
+      ...categoryNotice('fiscal.twoTaxes', twice),
+    ]
   }
 
   function proposalRows(proposal: ScaleProposal | null): Content {
