@@ -52,6 +52,8 @@ describe('prices with the plugin l10n_id', () => {
     state.taxes.push({ id: 'hotel', name: 'Hotel', rate: 10, kind: 'order', taxClass: 'hotel' })
     state.items = [item('soup', 100_000, { taxClass: 'food_beverage', taxIds: ['hotel'] })]
     expect(check(priced(state).lines)).toContain('passed')
+    state.taxes.push({ id: 'motel', name: 'Motel', rate: 10, kind: 'order', taxClass: 'hotel' })
+    expect(check(priced(state).lines)).toContain('passed')
   })
 })
 

@@ -86,6 +86,8 @@ export function assertNoOrderTaxExemption(
   const taxes = orderTaxesIn(state, store.id).filter((tax) => tax.taxClass)
   if (!taxes.length) return
   for (const line of lines) {
+    // An item may have been ticked for one of two taxes of a class. Third-party servers ask for both.
+    if (!state.thirdParty && line.taxDetails.some(isOrderTax)) continue
     const taxClass = line.taxClass ?? lineTaxClass(state, line)
     const missingTax = taxes.find(
       (tax) => tax.taxClass === taxClass && !line.taxDetails.some((row) => isOrderTax(row) && row.taxId === tax.id),
