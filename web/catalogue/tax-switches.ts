@@ -3,6 +3,7 @@ import { findById, isActive } from '../../shared/core/validate.ts'
 import { isOrderTax, itemTaxClass } from '../../shared/receipts/charges.ts'
 import { resolveTaxes } from '../../shared/sale/taxes.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client, SheetListener } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { facet, SHOWN_WHEN_FOLDED, updateFacetNotes } from '../ui/facet.ts'
@@ -35,11 +36,15 @@ export function createTaxSwitches(client: Pick<Client, 'state'>) {
   function taxFacet(stored: Item | undefined): Markup {
     const hasFoodTax = client.state.taxes.some((tax) => isActive(tax) && tax.taxClass === 'food_beverage')
     const rows = taxesIn(stored?.categoryId ?? null, stored).map(({ tax, isTicked, isDue }) => {
-      const { id, name, rate, included, active, taxClass } = tax
+      const { id, name, rate, included, active, taxClass, storeIds = [] } = tax
+      // Without a class it is a second restaurant tax, which is never charged beside the other.
+      const isReplaced = hasFoodTax && isOrderTax(tax) && !taxClass && !isDue
       const facts = [
         `${formatNumber(rate)} %`,
         included && t('item.taxIncluded'),
         isOrderTax(tax) && (taxClass ? t(`tax.class.${taxClass}`) : t('fiscal.classNone')),
+        isReplaced && t('item.taxReplaced'),
+        storeIds.map((store) => nameOfStore(client.state, store)).join(', '),
         active === false && t('roles.inactive'),
       ]
       return switchRow({
@@ -48,8 +53,7 @@ export function createTaxSwitches(client: Pick<Client, 'state'>) {
         label: name,
         help: joinFacts(facts),
         checked: isDue,
-        // Without a class it is a second restaurant tax, which is never charged beside the other.
-        disabled: hasFoodTax && isOrderTax(tax) && !taxClass && !isDue,
+        disabled: isReplaced,
         attrs: {
           value: id,
           'data-ticked': isTicked,

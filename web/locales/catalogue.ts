@@ -143,6 +143,11 @@ export const catalogue = {
   'item.notVisible': { en: 'hidden at the till', id: 'tidak tampil di kasir', fr: 'masqué à la caisse' },
   'item.taxes': { en: 'Applicable taxes', id: 'Pajak yang berlaku', fr: 'Taxes applicables' },
   'item.taxIncluded': { en: 'included', id: 'termasuk', fr: 'incluse' },
+  'item.taxReplaced': {
+    en: 'replaced by the restaurant tax',
+    id: 'digantikan pajak restoran',
+    fr: 'remplacée par la taxe restaurant',
+  },
   'item.noTaxes': {
     en: 'No taxes set up. Add them in Catalog → Taxes.',
     id: 'Belum ada pajak. Tambahkan di Katalog → Pajak.',
