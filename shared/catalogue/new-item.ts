@@ -1,5 +1,5 @@
 import { findById, isActive } from '../core/validate.ts'
-import { isOrderTax, itemTaxClass, orderTaxClass, serviceExempt } from '../receipts/charges.ts'
+import { isOrderTax, orderTaxClass, serviceExempt } from '../receipts/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { TaxClass } from '../schemas/validators.ts'
@@ -36,6 +36,12 @@ export function defaultTaxClass({ categories, taxes }: Pick<State, 'categories' 
   return taxes.some((tax) => tax.active !== false && tax.taxClass === initialClass) ? initialClass : undefined
 }
 
+/** The tax class of a category. One that is created with its item will have the usual class. */
+function categoryTaxClass(state: State, id: Item['categoryId'] | undefined): TaxClass | undefined {
+  const category = findById(state.categories, id)
+  return id && !category ? defaultTaxClass(state) : category?.taxClass
+}
+
 /** Items that a tax may apply to: the restaurant tax excludes goods that aren't a service. */
 const taxableItems = (state: State, tax: { kind?: string }) =>
   state.items.filter(
@@ -65,12 +71,9 @@ export function createTaxDefaults(state: State): (row: Pick<Item, 'categoryId'>)
     return isCertain && isTrueForMost(items, ({ taxIds = [] }) => taxIds.includes(tax.id))
   })
   // PPN isn't due on what bears a regional tax, such as the first dishes in a shop that sells goods.
-  const isForClass = (tax: Tax, taxClass: string) => isOrderTax(tax) && taxClass !== '' && tax.taxClass === taxClass
   return (row) => {
-    // A category that is created with the item will have the usual class.
-    const isNewCategory = row.categoryId && !findById(state.categories, row.categoryId)
-    const taxClass = isNewCategory ? (defaultTaxClass(state) ?? '') : itemTaxClass(state, row)
-    const isRegional = active.some((tax) => isForClass(tax, taxClass))
+    const taxClass = categoryTaxClass(state, row.categoryId)
+    const isRegional = active.some((tax) => isOrderTax(tax) && tax.taxClass && tax.taxClass === taxClass)
     const isUsual = (tax: Tax) => (isOrderTax(tax) ? taxClass !== 'exempt' && !serviceExempt(state, row) : !isRegional)
     return commonTaxes.filter(isUsual).map((tax) => tax.id)
   }
@@ -79,10 +82,14 @@ export function createTaxDefaults(state: State): (row: Pick<Item, 'categoryId'>)
 type TaxedItem = Partial<Pick<Item, 'taxIds' | 'taxClass' | 'categoryId'>>
 
 /** The own class of an item after it was moved: it was an exception in a category, and stays one among the like. */
-export function taxClassIn(state: State, item: TaxedItem, categoryId: Item['categoryId']): TaxClass | undefined {
-  const classOf = (id: Item['categoryId']) => findById(state.categories, id)?.taxClass
-  return classOf(categoryId) === classOf(item.categoryId) ? item.taxClass : undefined
+function keptTaxClass(state: State, item: TaxedItem, categoryId: TaxedItem['categoryId']): TaxClass | undefined {
+  const isAlike = categoryTaxClass(state, categoryId) === categoryTaxClass(state, item.categoryId)
+  return isAlike ? item.taxClass : undefined
 }
+
+/** The class of an item in a category that it is moved to, or of a new one. */
+export const taxClassIn = (state: State, item: TaxedItem, categoryId: TaxedItem['categoryId']): TaxClass | undefined =>
+  keptTaxClass(state, item, categoryId) ?? categoryTaxClass(state, categoryId)
 
 /**
  * Returns the own class of an item that makes it bear the regional taxes that are switched on in its form (`taxIds`).
@@ -92,8 +99,8 @@ export function editedTaxClass(state: State, item: TaxedItem, shown: TaxedItem):
   const regionalTaxes = state.taxes.filter((tax) => isOrderTax(tax) && isActive(tax))
   const isOn = ({ id }: Tax) => item.taxIds?.includes(id) === true
   const isSwitched = (tax: Tax) => isOn(tax) !== (shown.taxIds?.includes(tax.id) === true)
-  if (!regionalTaxes.some(isSwitched)) return { taxClass: taxClassIn(state, shown, item.categoryId) ?? null }
-  const categoryClass = findById(state.categories, item.categoryId)?.taxClass
+  if (!regionalTaxes.some(isSwitched)) return { taxClass: keptTaxClass(state, shown, item.categoryId) ?? null }
+  const categoryClass = categoryTaxClass(state, item.categoryId)
   const categoryTaxes = regionalTaxes.filter(({ taxClass }) => taxClass && taxClass === categoryClass)
   const chosenTax = categoryTaxes.find(isOn) ?? regionalTaxes.find(isOn)
   // A category without a class may get one later.

@@ -24,7 +24,7 @@ export function createTaxSwitches(client: Pick<Client, 'state'>) {
   function taxesIn(categoryId: string | null, stored: Item | undefined) {
     const { state } = client
     const taxIds = stored ? (stored.taxIds ?? []) : createTaxDefaults(state)({ categoryId })
-    const taxClass = stored && taxClassIn(state, stored, categoryId)
+    const taxClass = taxClassIn(state, stored ?? {}, categoryId)
     const item = { taxIds, categoryId, ...(taxClass && { taxClass }) }
     const due = state.stores.filter(isActive).flatMap(({ id }) => resolveTaxes(state, item, id))
     return state.taxes.map((tax) => {
