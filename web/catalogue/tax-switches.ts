@@ -18,6 +18,7 @@ import { html, joinFacts, type Markup } from '../ui/html.ts'
 
 const switchesOf = (form: HTMLFormElement) => [...form.querySelectorAll<HTMLInputElement>('[name="taxIds"]')]
 const isSwitched = (box: HTMLInputElement) => box.checked !== box.defaultChecked
+const isRegional = ({ dataset }: HTMLInputElement) => dataset.taxClass !== undefined
 
 export function createTaxSwitches(client: Pick<Client, 'state'>) {
   /** Returns the taxes of the item in a category, or of a new item, as they are ticked and as they are due. */
@@ -73,7 +74,6 @@ export function createTaxSwitches(client: Pick<Client, 'state'>) {
     const id = form.querySelector<HTMLElement>('[data-taxes-of]')?.dataset.taxesOf
     const taxes = taxesIn(value || null, findById(client.state.items, id))
     const boxes = switchesOf(form)
-    const isRegional = ({ dataset }: HTMLInputElement) => dataset.taxClass !== undefined
     const isChosen = boxes.some((box) => isRegional(box) && isSwitched(box) && box.checked)
     for (const box of boxes) {
       if (isSwitched(box) || (isChosen && isRegional(box))) continue
@@ -84,12 +84,16 @@ export function createTaxSwitches(client: Pick<Client, 'state'>) {
     updateFacetNotes(form)
   }
 
-  /** An item bears all regional taxes of one class: those of a class are switched together, and replace the others. */
-  const switchClass: SheetListener['run'] = ({ form, checked, dataset }) => {
+  /**
+   * An item bears all regional taxes of one class: those of a class are switched together, and replace the others.
+   * Switching one on again restores what the item had, which may differ between stores.
+   */
+  const switchClass: SheetListener['run'] = ({ form, checked, defaultChecked, dataset }) => {
     for (const box of form?.querySelectorAll<HTMLInputElement>('[data-tax-class]') ?? []) {
       const isSameClass = box.dataset.taxClass === dataset.taxClass
-      if (isSameClass && dataset.taxClass) box.checked = checked
-      else if (checked && !isSameClass) box.checked = false
+      if (isSameClass && !dataset.taxClass) continue
+      if (checked && defaultChecked) box.checked = box.defaultChecked
+      else if (checked || isSameClass) box.checked = checked && isSameClass
     }
   }
 
@@ -104,8 +108,10 @@ export function createTaxSwitches(client: Pick<Client, 'state'>) {
     const { taxClass } = editedTaxClass(client.state, item, { ...stored, taxIds: shownIds })
     const itemClass = itemTaxClass(client.state, { categoryId, ...(taxClass && { taxClass }) })
     const isByClass = ({ dataset }: HTMLInputElement) => itemClass !== '' && dataset.taxClass === itemClass
+    // Ticks of regional taxes that weren't due stay, unless another one was switched: it would bring them back.
+    const keepsTicks = !boxes.some((box) => isRegional(box) && isSwitched(box))
     const isTicked = (box: HTMLInputElement) =>
-      isSwitched(box) ? box.checked && !isByClass(box) : box.hasAttribute('data-ticked')
+      keepsTicks && isRegional(box) ? box.hasAttribute('data-ticked') : box.checked && !isByClass(box)
     return { taxIds: boxes.filter(isTicked).map((box) => box.value), taxClass }
   }
 
