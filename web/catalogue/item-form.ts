@@ -122,7 +122,8 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     const item: Partial<Item> & { id: string } = stored ?? { id: client.uid() }
     const facets = [
       fields.saleSwitchesFacet(item),
-      taxes.taxFacet(stored),
+      // Prepaid value is taxed when it is spent.
+      stored?.kind !== 'value' && taxes.taxFacet(stored),
       rows.variantsFacet(stored),
       rows.modifiersFacet(stored),
       groups.groupsFacet(item),
