@@ -41,12 +41,15 @@ test('stock rules propose a purchase order, and each received piece gets a print
   await tap('Receive goods')
   await page.getByLabel('Sambal matah: Damaged').fill('1')
   await page.getByLabel('Sambal matah: Received now').fill('29')
+  await page.getByLabel('Sambal matah: Unit cost').fill('21000')
   await confirm(page, 'Save receipt')
   await page.getByText('Receipt saved').waitFor()
   await page.getByRole('button', { name: 'Synced' }).waitFor()
   expect(await shop.purchaseOrders('sari')).toMatchObject([
     { status: 'received', lines: [{ itemId: 'sambal', quantity: 30, cost: 20_000 }] },
   ])
+  const delivery = (await shop.state()).documents.find(({ type }) => type === 'purchase_receipt')
+  expect(delivery?.lines).toMatchObject([{ quantity: 29, damaged: 1, cost: 21_000 }])
 
   await goTo(page, 'Catalog')
   await page.getByRole('row', { name: 'Sambal matah' }).getByRole('checkbox').check()

@@ -59,10 +59,17 @@ export function createPurchaseOrderSheets(
           value,
           step,
         })
+      // Suppliers may charge another price than ordered.
+      const cost = field(`cost-${index}`, t('doc.unitCost'), line.cost, 'number', {
+        min: 0,
+        step: 1,
+        money: true,
+        attrs: { 'aria-label': `${title}: ${t('doc.unitCost')}` },
+      })
       return restockLine({
         title,
         help: t('rp.restOf', { rest: formatNumber(remaining), ordered: formatNumber(ordered) }),
-        boxes: [box('received', t('rp.receivedNow'), remaining), box('damaged', t('rp.damaged'), 0)],
+        boxes: [box('received', t('rp.receivedNow'), remaining), box('damaged', t('rp.damaged'), 0), cost],
       })
     })
 
@@ -74,7 +81,10 @@ export function createPurchaseOrderSheets(
         if (quantity < 0 || damaged < 0) throw new Error(t('rp.err.negative'))
         const { itemId, variantId, unitFactor, unitName } = line
         const unit = { ...(unitFactor && { unitFactor }), ...(unitName && { unitName }) }
-        return quantity + damaged > 0 ? [{ itemId, ...(variantId && { variantId }), quantity, damaged, ...unit }] : []
+        const cost = values[`cost-${index}`] ? { cost: typedNumber('cost') } : {}
+        return quantity + damaged > 0
+          ? [{ itemId, ...(variantId && { variantId }), quantity, damaged, ...cost, ...unit }]
+          : []
       })
       if (!lines.length) throw new Error(t('rp.err.nothingReceived'))
       const note = String(values.note ?? '').trim()
