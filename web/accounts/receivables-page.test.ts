@@ -9,6 +9,7 @@ test('the receivables page reloads its report after a payment', async () => {
   const client = {
     state: run(shop({ customers: [{ id: 'sari', name: 'Sari' }] }), debt),
     page: { view: 'receivables', listLimit: 10 },
+    can: () => true,
     money: String,
     now: () => NOON,
     render() {},
@@ -26,7 +27,7 @@ test('the receivables page reloads its report after a payment', async () => {
 test('the receivables page repeats a failed request once the connection is back', async () => {
   const served = { receivables: vi.fn(() => Promise.reject(new Error('No answer'))) }
   const page = { view: 'receivables', listLimit: 10, reconnects: 0 }
-  const client = { state: shop(), page, now: () => NOON, errorText: String, render() {} }
+  const client = { state: shop(), page, can: () => true, now: () => NOON, errorText: String, render() {} }
   const deps = { served, storeAllowed: () => true } as unknown as Parameters<typeof createReceivables>[1]
   const { pages } = createReceivables(client as unknown as Parameters<typeof createReceivables>[0], deps)
   await expect.poll(() => html`${pages.receivables()}`.text).toContain('No answer')
@@ -38,7 +39,13 @@ test('the receivables page repeats a failed request once the connection is back'
 
 test('the receivables page shows another store if the next member doesn’t manage the chosen one', () => {
   const stores = ['main', 'ubud'].map((id) => ({ id, name: id }))
-  const client = { state: shop({ stores }), page: { view: 'receivables' }, now: () => NOON, render() {} }
+  const client = {
+    state: shop({ stores }),
+    page: { view: 'receivables' },
+    can: () => true,
+    now: () => NOON,
+    render() {},
+  }
   const served = { receivables: vi.fn(async () => null) }
   const storeAllowed = vi.fn((_id: string) => true)
   const deps = { served, storeAllowed } as unknown as Parameters<typeof createReceivables>[1]
@@ -47,4 +54,11 @@ test('the receivables page shows another store if the next member doesn’t mana
   storeAllowed.mockImplementation((id) => id === 'main')
   page.pages.receivables()
   expect(served.receivables).toHaveBeenLastCalledWith({ at: NOON, storeId: 'main' })
+})
+
+test('the receivables page of a shop that can’t sell on account yet offers to allow it', () => {
+  const client = { state: shop(), page: { view: '' }, can: () => true, now: () => NOON, render() {} }
+  const deps = { served: { receivables: async () => null }, storeAllowed: () => true }
+  const { pages } = createReceivables(client as never, deps as never)
+  expect(html`${pages.receivables()}`.text).toContain('allow-charges')
 })

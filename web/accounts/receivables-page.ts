@@ -15,6 +15,7 @@ import { headlineAmount } from '../ui/money-sheet.ts'
 import { reportStoreAccess, shopChips } from '../ui/report-stores.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
 import { actionsHeader, pageHeading } from '../ui/tables.ts'
+import { chargingNotice } from './account-method.ts'
 import { kindAndTerms } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
@@ -39,7 +40,7 @@ const CSV_TYPE = 'text/csv;charset=utf-8'
 const OLD_AGES: readonly AgeBucket[] = ['d90', 'over90']
 const RELOAD_MS = 60_000
 
-type ReceivablesClient = Pick<Client, 'state' | 'page' | 'money' | 'render' | 'errorText' | 'now'>
+type ReceivablesClient = Pick<Client, 'state' | 'page' | 'can' | 'money' | 'render' | 'errorText' | 'now'>
 
 export interface ReceivablesDeps {
   document: Document
@@ -179,6 +180,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
       'main',
       { class: 'main office headed receivables' },
       pageHeading('', '', actions),
+      chargingNotice(client) || null,
       filters(),
       errorNotice,
       report && sums(report, rows),
