@@ -1,3 +1,4 @@
+import { chargingMethods } from '../../shared/accounts/folios.ts'
 import type { ReceivableMove } from '../../shared/accounts/rows.ts'
 import { overdueAmount } from '../../shared/accounts/statement.ts'
 import { rowById } from '../../shared/core/row-index.ts'
@@ -9,6 +10,7 @@ import { lineDetail, lineTitle } from '../../shared/documents/statement.ts'
 import { listedTotal, paymentKind } from '../../shared/receipts/receipt-lists.ts'
 import { effectivePayments } from '../../shared/receipts/records.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
+import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
 import { describeMove } from '../../shared/value/describe-move.ts'
 import { accountDuesOf, agedDues } from '../../shared/value/dues.ts'
@@ -27,7 +29,7 @@ import type { StatsOf } from './customers-page.ts'
 
 const MAX_ROWS = 50
 
-type SheetClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'canView' | 'showModal'>
+type SheetClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'canView' | 'role' | 'showModal'>
 
 export interface CustomerDeps {
   document: Document
@@ -58,7 +60,14 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
       look: amount < 0 ? 'is-ok' : undefined,
     })
     const canSettle = amount > 0 && client.can('account.settle')
-    return html`<div class="balance">${figure}${canSettle && html`<div class="balance-actions wrap">${ghost(t('account.settle'), 'settle-account', { id })}${ghost(t('folios.statement'), 'tf-open', { id: account })}</div>`}</div>`
+    const canLimit = runsShop(client.role()) && chargingMethods(client.state).length > 0
+    const actions = [
+      canSettle && ghost(t('account.settle'), 'settle-account', { id }),
+      canSettle && ghost(t('folios.statement'), 'tf-open', { id: account }),
+      // No list of accounts has customers who have never bought on credit.
+      canLimit && ghost(t('accounts.limit'), 'folio-edit', { id: account }),
+    ]
+    return html`<div class="balance">${figure}${actions.some(Boolean) && html`<div class="balance-actions wrap">${actions}</div>`}</div>`
   }
 
   function contactSection({ phone, email, note, groupId }: Customer): Markup {
