@@ -116,6 +116,20 @@ test.each([{ customerId: 'dewi' }, { accountId: 'cust:dewi' }])(
   },
 )
 
+it('the trade summary counts a deposit as received money when it is paid', () => {
+  const payments = (amount: number) => [{ methodId: 'cash', amount }]
+  const deposit = (id: string, amount: number) =>
+    command('deposit.take', { id, customerId: 'dewi', amount, payments: payments(amount) }, { at: LATE })
+  const refund = { depositId: 'cancelled', reason: 'No stock', payments: payments(20_000) }
+  const state = run(
+    hardwareShop(),
+    deposit('kept', 90_000),
+    deposit('cancelled', 20_000),
+    command('deposit.refund', refund, { at: LATE }),
+  )
+  expect(tradeSummary(state, { from: SATURDAY, to: SATURDAY }).received.cash).toBe(90_000)
+})
+
 it('the trade summary lists all debtors, with the same total as the receivables report', () => {
   const state = run(
     hardwareShop(),

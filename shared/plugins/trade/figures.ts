@@ -3,7 +3,7 @@ import { isDay, shiftDay } from '../../core/business-day.ts'
 import { getOrCreate } from '../../core/groups.ts'
 import { runToEnd, type StepsResult } from '../../core/incremental-sum.ts'
 import { sum } from '../../core/money.ts'
-import { eachWhere, rowById } from '../../core/row-index.ts'
+import { eachWhere, rowById, rowsWith } from '../../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, localDay, parseInstant } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { isUnprovenTransfer, paymentReviewRows } from '../../payments/review.ts'
@@ -20,6 +20,7 @@ import { MAIN_STORE } from '../../state/shops.ts'
 import { stockOf } from '../../stock/ledger.ts'
 import { customerAccountId } from '../../value/account.ts'
 import { receivableBalanceSteps, receivableBalances, settlementPieces, settlementRefunds } from '../../value/ledger.ts'
+import type { ValueReceipt } from '../../value/rows.ts'
 
 /**
  * Figures of a shop that sells on notas: sales, money received, and debts. Days are calendar days, since such a shop
@@ -57,7 +58,11 @@ type Sale = EffectiveSale | RefundRow
 type DatedRow = { storeId?: string | null; at?: string; createdAt?: string }
 
 const MAX_DAYS = 62
-const refundSign = ({ type }: { type: string }) => (type === 'REFUND' || type === 'SETTLEMENT_REFUND' ? -1 : 1)
+const REFUND_TYPES: readonly string[] = ['REFUND', 'SETTLEMENT_REFUND', 'DEPOSIT_REFUND']
+const refundSign = ({ type }: { type: string }) => (REFUND_TYPES.includes(type) ? -1 : 1)
+/** Money that is paid in advance. The sale that uses it brings none. */
+const ADVANCE_TYPES = ['DEPOSIT', 'DEPOSIT_REFUND', 'PREPAID_ISSUE'] as const
+type Advance = Extract<ValueReceipt, { type: (typeof ADVANCE_TYPES)[number] }>
 
 /** Payment types that bring money in. Charges on an account and payments with prepaid value don't. */
 const GROUP_BY_PAYMENT_TYPE: Readonly<Record<string, 'cash' | 'transfer' | 'other'>> = {
@@ -215,11 +220,12 @@ export function* tradeSummarySteps(state: State, options: TradeOptions = {}) {
   const stockStoreId = storeId ?? MAIN_STORE
   const balances = yield* receivableBalanceSteps(state)
   const sales = yield* saleSteps(state, options, includes)
-  // Each payment on an account is in one of these lists.
-  const settlements = [
+  // Each payment on an account is in one of the first three lists.
+  const paymentsOutsideSales = [
     ...(state.accountPayments ?? []),
     ...settlementPieces(state),
     ...settlementRefunds(state),
+    ...ADVANCE_TYPES.flatMap((type) => rowsWith(state.valueReceipts, 'type', type) as Advance[]),
   ].filter(includes)
   const byDay = daysOf(from, to).map((date) => ({ date, sales: 0, collected: 0, notas: 0 }))
   const days = new Map(byDay.map((day) => [day.date, day]))
@@ -239,7 +245,7 @@ export function* tradeSummarySteps(state: State, options: TradeOptions = {}) {
     day.sales += total
     if (sign > 0) day.notas += 1
   }
-  for (const row of [...sales, ...settlements]) {
+  for (const row of [...sales, ...paymentsOutsideSales]) {
     yield
     const day = days.get(toLocalDay(row))
     for (const { type, amount } of (row.payments ?? []) as readonly PaymentRow[]) {
