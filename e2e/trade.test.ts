@@ -21,6 +21,7 @@ beforeAll(async () => {
   await upsert('items', {
     id: 'paku',
     name: 'Paku 5 cm',
+    sku: 'PK-5',
     price: 20_000,
     trackStock: true,
     unit: 'kg',
@@ -51,6 +52,8 @@ test('a sale on account and its partial payment at the till are shown on the own
     .fill('40')
   // On to the next, and not the end of the count.
   await phone.keyboard.press('Enter')
+  await sheet(phone).getByRole('searchbox').fill('pk-')
+  await sheet(phone).getByLabel(/^Paku/).waitFor()
   await sheet(phone).getByRole('searchbox').fill('paku')
   await sheet(phone).getByLabel(/^Paku/).fill('12,5')
   await confirm(phone, 'Confirm the count')

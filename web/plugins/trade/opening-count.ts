@@ -1,3 +1,4 @@
+import { itemSearchText } from '../../../shared/catalogue/item-text.ts'
 import { goodsText } from '../../../shared/core/search-text.ts'
 import { findById, isActive, roundQuantity } from '../../../shared/core/validate.ts'
 import { trackedItems } from '../../../shared/plugins/trade/figures.ts'
@@ -62,7 +63,9 @@ export function openOpeningCount(
   /** Slots that match the query. First comes the scanned one or, without a query, those that were already counted. */
   function slotRows(query: string, scanned?: Slot): Markup {
     const searchText = goodsText(query)
-    const matching = [...slots.entries()].filter(([, { name }]) => goodsText(name).includes(searchText))
+    const matching = [...slots.entries()].filter(([, { name, item }]) =>
+      goodsText(`${name} ${itemSearchText(item)}`).includes(searchText),
+    )
     const priority = ([index, slot]: [number, Slot]) =>
       Number(scanned ? slot === scanned : !searchText && typed.has(index))
     const sorted = matching.sort((a, b) => priority(b) - priority(a))
