@@ -239,7 +239,6 @@ export const stock = {
   'doc.toStore': { en: 'Destination store', id: 'Toko tujuan', fr: 'Boutique de destination' },
   'doc.lines': { en: 'Document lines', id: 'Baris dokumen', fr: 'Lignes du document' },
   'doc.lineVariant': { en: 'Document variant', id: 'Varian', fr: 'Variante' },
-  'stock.pieces': { en: 'pcs', id: 'pcs', fr: 'pcs' },
   'doc.none': { en: 'No documents yet', id: 'Belum ada dokumen', fr: 'Aucun document' },
   'doc.noneHelp': {
     en: 'Enter here what a supplier delivers: how much, and at what price.',

@@ -64,14 +64,15 @@ export function nextOrderNumber({ documents }: Pick<State, 'documents'>): string
   return `PO-${last + 1}`
 }
 
-/** A quantity with the unit of the document's line, else that of the item. */
+/**
+ * A quantity with the unit of the document's line, else that of the item. Goods without a unit get none: they may be
+ * ordered by the piece, by the carton or by the litre.
+ */
 export function quantityWithUnit(
   { items }: Pick<State, 'items'>,
   { itemId, quantity, unitName }: { itemId: string; quantity: number; unitName?: string | undefined },
 ): string {
-  const item = findById(items, itemId)
-  const unit = unitName || item?.unit || (item?.soldByWeight ? '' : t('stock.pieces'))
-  // Goods sold by weight have no default unit: it may also be litres or metres.
+  const unit = unitName || findById(items, itemId)?.unit || ''
   return `${formatNumber(quantity)} ${unit}`.trim()
 }
 
