@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { State } from '../../../shared/state/model.ts'
 import { NOON, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
@@ -7,28 +8,51 @@ import { formWith } from '../../ui/fake-page.ts'
 import { html } from '../../ui/html.ts'
 import { createCommissionsUI } from './commissions.ts'
 
-test('the commissions of a store don’t show the preview of another store', async () => {
-  let sheet = ''
+/** The sheet of commissions in a demo shop. `press` presses a button there with the given days. */
+function openSheet(state: State) {
   const page = { activeStore: 'main' }
+  const opened = { sheet: '', page }
+  const command = vi.fn()
   const client = {
-    state: shop(),
+    state,
     envelope: { demo: true },
     page,
     role: () => 'owner',
     now: () => '2027-01-03T04:00:00Z',
     money: String,
+    uid: () => 'statement',
+    toast: () => undefined,
+    command,
     showModal: (_title: string, body: unknown) => {
-      sheet = String(body)
+      opened.sheet = String(body)
     },
   }
-  const form = Object.assign(fakeForm({ from: '2027-01-01', to: '2027-01-02' }), { isConnected: true })
+  let form = {}
   const document = { querySelector: () => form } as unknown as Document
   const { actions } = createCommissionsUI(client as unknown as Client, { document })
-  await actions.commission({ dataset: { commissionAction: 'preview' } } as unknown as HTMLElement)
-  expect(sheet).toContain('Validate the statement')
-  page.activeStore = 'beach'
-  actions['commissions-open']()
-  expect(sheet).not.toContain('Validate the statement')
+  const press = (commissionAction: string, to: string) => {
+    form = Object.assign(fakeForm({ from: '2027-01-01', to }), { isConnected: true })
+    return actions.commission({ dataset: { commissionAction } } as unknown as HTMLElement)
+  }
+  return Object.assign(opened, { actions, command, press })
+}
+
+test('the commissions of a store don’t show the preview of another store', async () => {
+  const opened = openSheet(shop())
+  await opened.press('preview', '2027-01-02')
+  expect(opened.sheet).toContain('Validate the statement')
+  opened.page.activeStore = 'beach'
+  opened.actions['commissions-open']()
+  expect(opened.sheet).not.toContain('Validate the statement')
+})
+
+test('after its days were changed, a statement of commissions is shown again before it is validated', async () => {
+  const opened = openSheet(shop())
+  await opened.press('preview', '2027-01-02')
+  await opened.press('validate', '2027-01-01')
+  expect(opened.command).not.toHaveBeenCalled()
+  await opened.press('validate', '2027-01-01')
+  expect(opened.command.mock.calls[0]?.[1]).toMatchObject({ to: '2027-01-01' })
 })
 
 test('the commissions of a period with receipts that only the server has are refused offline', async () => {

@@ -26,7 +26,7 @@ import { staffName } from '../../ui/staff-name.ts'
 import { notice, tag } from '../../ui/states.ts'
 import { openRuleForm } from './commission-rule.ts'
 import { canSeeCommissions } from './commissions-row.ts'
-import { canAskServer, dayMonth } from './earnings.ts'
+import { canAskServer, dayMonth, shortPeriod } from './earnings.ts'
 
 /** The sheet of commissions: rules, a preview of a period, the button that makes it final, and its statements. */
 
@@ -77,7 +77,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     return html`<details class="fold rules" ${open}><summary>${t('plugin.team.commission.rules')} · ${t('plugin.team.commission.sub', { count })}${uiIcon('expand')}</summary><p class="muted">${t('plugin.team.commission.rulesHelp')}</p>${rows.length > 0 && listGroup(rows)}${isOwner && ghost(t('plugin.team.commission.newRule'), 'commission-rule', { icon: 'plus' })}</details>`
   }
 
-  function previewSection({ rows, total, to }: CommissionPreview): Markup {
+  function previewSection({ rows, total, from, to }: CommissionPreview): Markup {
     const members = rows.map(({ staffId, sold, returns, commission, rules: appliedRules }) => {
       const name = staffName(client.state, staffId)
       const names = [...new Set(appliedRules.map((rule) => rule.name))].join(', ')
@@ -104,7 +104,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
       field('adjReason', t('plugin.team.commission.adjReason'), '', 'text', { full: true }),
     ]
     const adjustment = html`<details class="fold"><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${adjustmentFields}</div></details>`
-    return html`<p class="pool-amount"><span>${t('plugin.team.commission.total')}</span><b class="amount">${client.money(total)}</b></p>${
+    return html`<p class="pool-amount"><span>${joinFacts([t('plugin.team.commission.total'), shortPeriod({ from, to })])}</span><b class="amount">${client.money(total)}</b></p>${
       members.length ? listGroup(members) : html`<p class="muted">${t('plugin.team.commission.none')}</p>`
     }${adjustment}${to >= witaDay(client.now()) && notice(t('plugin.team.commission.dayOpen'), 'warn')}<button type="button" class="primary" ${actionAttrs('validate')}>${t('plugin.team.commission.validate')}</button>`
   }
@@ -191,6 +191,9 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
   async function sendValidation(form: HTMLFormElement): Promise<void> {
     if (!preview) return
     const { from, to, fingerprint, storeId: previewStoreId } = preview
+    const chosen = readPeriod(form)
+    // The days were changed since the preview: a statement only contains what was shown for its days.
+    if (chosen.from !== from || chosen.to !== to) return showPreview(form)
     const data = {
       id: client.uid(),
       storeId: previewStoreId ?? storeId(),
