@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { State } from '../../../shared/state/model.ts'
-import { NOON, shop } from '../../../shared/testing/shop.ts'
+import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
@@ -67,4 +67,21 @@ test('the commissions of a period with receipts that only the server has are ref
   const { actions } = createCommissionsUI(client as never, { document: form.ownerDocument })
   const button = { dataset: { commissionAction: 'preview' } } as unknown as HTMLElement
   await expect(actions.commission(button)).rejects.toThrow(t('plugin.team.commission.unavailable'))
+})
+
+test('the last commission of a member who left can be adjusted', async () => {
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const sold = run(
+    shop(),
+    command('team.commission.rule', { id: 'all', name: 'All', effectiveFrom: '2027-01-01', type: 'percent', value: 5 }),
+    command(
+      'sale.complete',
+      { lines, payments: [{ methodId: 'cash', amount: 25_000 }] },
+      { actor: 'ana', at: '2027-01-01T04:00:00.000Z' },
+    ),
+  )
+  const left = { ...sold, staff: sold.staff.map((member) => ({ ...member, active: member.id !== 'ana' })) }
+  const opened = openSheet(left)
+  await opened.press('preview', '2027-01-02')
+  expect(opened.sheet).toMatch(/<option value="ana"[^>]*>Ana/)
 })

@@ -93,7 +93,14 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
         className: 'share-row',
       })
     })
-    const people = [{ id: '', name: '—' }, ...activeStaff(client)]
+    const team = activeStaff(client)
+    // Members who left are still paid for this period.
+    const leavers = rows.filter(({ staffId }) => !findById(team, staffId))
+    const people = [
+      { id: '', name: '—' },
+      ...team,
+      ...leavers.map(({ staffId }) => ({ id: staffId, name: staffName(client.state, staffId) })),
+    ]
     const adjustmentFields = [
       field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people }),
       field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', {
