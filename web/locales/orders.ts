@@ -67,9 +67,9 @@ export const orders = {
     fr: '« {item} » a un prix libre, qu’une commande ne garde pas. Un ticket enregistré le garde, et peut être payé en partie.',
   },
   'orders.totalDiffers': {
-    en: 'The till shows {amount}, the order will be {total}: delivery and packaging fees, set choices, typed prices, prices of a pack and what is off the whole bill don’t go into an order. A saved ticket keeps them, and can be paid in part.',
-    id: 'Kasir menunjukkan {amount}, pesanan menjadi {total}: biaya antar atau kemasan, pilihan paket, harga yang diketik, harga per kemasan, dan diskon struk tidak ikut ke pesanan. Dengan “Simpan” semuanya tetap, dan bisa dibayar sebagian dulu.',
-    fr: 'La caisse affiche {amount}, la commande sera de {total} : frais de livraison ou d’emballage, choix de menu, prix saisis, prix au lot et remise du ticket n’y entrent pas. Un ticket enregistré les garde, et peut être payé en partie.',
+    en: 'The till shows {amount}, the order will be {total}: delivery and packaging fees, set choices, typed prices, prices of a pack, punch cards and what is off the whole bill don’t go into an order. A saved ticket keeps them, and can be paid in part.',
+    id: 'Kasir menunjukkan {amount}, pesanan menjadi {total}: biaya antar atau kemasan, pilihan paket, harga yang diketik, harga per kemasan, kartu paket, dan diskon struk tidak ikut ke pesanan. Dengan “Simpan” semuanya tetap, dan bisa dibayar sebagian dulu.',
+    fr: 'La caisse affiche {amount}, la commande sera de {total} : frais de livraison ou d’emballage, choix de menu, prix saisis, prix au lot, carnets et remise du ticket n’y entrent pas. Un ticket enregistré les garde, et peut être payé en partie.',
   },
   'orders.withService': {
     en: 'Orders always include the service charge. Paid as a takeaway now, it is {amount}.',

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { item, shop } from '../../shared/testing/shop.ts'
+import { item, NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
-import { basketLines, toOrderLine } from './take-order.ts'
+import { t } from '../i18n.ts'
+import { basketLines, createTakeOrder, toOrderLine } from './take-order.ts'
 
 test('an order line counts cartons as the single items in them', () => {
   const carton = { id: 'carton', name: 'Carton', factor: 24, active: true, purchasable: true, sellable: true }
@@ -35,4 +36,22 @@ test('an item with an open price can’t be ordered for another day', () => {
   }
   expect(() => ordered({ price: 500_000 })).toThrow('“bouquet” has an open price')
   expect(ordered({ engagementLineId: 1 })).toHaveLength(1)
+})
+
+test('a new order warns that a punch card won’t pay for it', () => {
+  const customer = { id: 'sari', name: 'Sari', phone: '', points: 0, spent: 0, visits: 0 }
+  let sheet = ''
+  const client = {
+    state: shop({ customers: [customer as never] }),
+    page: { basket: [{ id: 'a', itemId: 'tea', quantity: 1 }], customerId: 'sari', activeStore: 'main' },
+    money: String,
+    now: () => NOON,
+    showModal: (_title: string, body: unknown) => {
+      sheet = String(body)
+    },
+  }
+  const sale = { total: 15_000, payments: [{ amount: 15_000, redeem: 1 }] }
+  const document = { querySelector: () => null }
+  createTakeOrder(client as never, { document, catalog: () => client.state, sale: () => sale } as never)()
+  expect(sheet).toContain(t('orders.totalDiffers', { amount: '0', total: '15000' }))
 })

@@ -12,6 +12,7 @@ import { storeServiceRate } from '../../shared/receipts/charges.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import { findUnpricedLine } from '../../shared/sale/open-price.ts'
 import type { BasketLine, SalePreview } from '../../shared/sale/rows.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { sentDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
@@ -42,7 +43,7 @@ export interface TakeOrderDeps {
   /** The catalogue that the basket is priced with. */
   catalog(): State
   /** The basket as priced at the till. */
-  sale(): Pick<SalePreview, 'total' | 'orderType'>
+  sale(): SalePreview
   /** The paper that the customer takes home. */
   givePaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
 }
@@ -115,7 +116,8 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const ticket = ticketData(client)
     const { activeStore: storeId, customerId } = page
     const lines = basketLines(client, deps.catalog())
-    const { total: tillTotal, orderType } = deps.sale()
+    const sale = deps.sale()
+    const tillTotal = amountToCollect(sale)
     const total = orderTotal(deps.catalog(), { kind: 'order', storeId, customerId }, lines, client.now()) ?? tillTotal
     const deposit = terms.depositFields(total)
     // Special orders are offered only if the basket was begun as an order: otherwise its goods are here already.
@@ -161,7 +163,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       html`<div data-ordered-in hidden>${specialOrderFields(state, { storeId, lines: [] }, lines)}</div>`
     // Orders have no order type: they pay the service charge even if the basket's type has none.
     const addsService =
-      orderType?.serviceCharge === false && storeServiceRate(findById(state.stores, storeId) ?? {}) > 0
+      sale.orderType?.serviceCharge === false && storeServiceRate(findById(state.stores, storeId) ?? {}) > 0
     const textKey = addsService ? 'orders.withService' : 'orders.totalDiffers'
     const totalNotice =
       total !== tillTotal && notice(t(textKey, { amount: money(tillTotal), total: money(total) }), 'warn')
