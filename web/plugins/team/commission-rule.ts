@@ -116,21 +116,27 @@ export function openRuleForm(client: RuleClient, ruleId: string, onSaved: () => 
     const value = parseNumber(text('value'))
     const tierFrom = Math.round(parseNumber(text('tierFrom')))
     const effectiveFrom = text('effectiveFrom') || today
+    const [categoryId, itemId] = [text('categoryId'), text('itemId')]
     const rule = {
       name: text('name'),
       type,
       basis: formChoice(form, 'basis', COMMISSION_BASES) ?? 'net',
       value: type === 'fixed' ? Math.round(value) : value,
       active: formValues(form).active === true,
-      categoryIds: toList(text('categoryId')),
-      itemIds: toList(text('itemId')),
+      categoryIds: toList(categoryId),
+      itemIds: toList(itemId),
       staffIds: toList(text('staffId')),
       tiers: tierFrom > 0 ? [{ from: tierFrom, value: parseNumber(text('tierValue')) }] : [],
       tierMode: formChoice(form, 'tierMode', TIER_MODES) ?? 'progressive',
     }
     // A new version counts from 0 towards its tiers, so the same rule again would lower this month's commissions.
     const isSame = current && effectiveFrom === startDay && isEqualJson({ ...current, ...rule }, current)
-    if (!isSame) await client.command('team.commission.rule', { id: ruleId || client.uid(), effectiveFrom, ...rule })
+    if (!isSame) {
+      // With both, the rule would also apply to the rest of the category.
+      const isInCategory = findById(client.state.items, itemId)?.categoryId === categoryId
+      const data = { ...rule, ...(isInCategory && { categoryIds: [] }) }
+      await client.command('team.commission.rule', { id: ruleId || client.uid(), effectiveFrom, ...data })
+    }
     onSaved()
   }
   const title = current ? t('common.edit') : t('plugin.team.commission.newRule')

@@ -85,3 +85,11 @@ test('the last commission of a member who left can be adjusted', async () => {
   await opened.press('preview', '2027-01-02')
   expect(opened.sheet).toMatch(/<option value="ana"[^>]*>Ana/)
 })
+
+test('a commission rule for a category and an item names both, since it applies to all of them', () => {
+  const targets = { categoryIds: ['drinks'], itemIds: ['cake'] }
+  const rule = { id: 'r', name: 'Bar', effectiveFrom: '2027-01-01', type: 'percent', value: 5, ...targets }
+  const opened = openSheet(run(shop(), command('team.commission.rule', rule)))
+  opened.actions['commissions-open']()
+  expect(opened.sheet).toMatch(/1 items.*1 categories/)
+})

@@ -47,17 +47,17 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
   // ---------- the sheet ----------
 
   function ruleFacts({ type, value, basis, itemIds, categoryIds, effectiveFrom, active }: RuleVersion): string {
-    const scope = itemIds.length
-      ? t('plugin.team.commission.scope.items', { count: itemIds.length })
-      : categoryIds.length
-        ? t('plugin.team.commission.scope.categories', { count: categoryIds.length })
-        : t('plugin.team.commission.scope.all')
+    const scope = joinFacts([
+      itemIds.length > 0 && t('plugin.team.commission.scope.items', { count: itemIds.length }),
+      categoryIds.length > 0 && t('plugin.team.commission.scope.categories', { count: categoryIds.length }),
+    ])
     const rate =
       type === 'percent'
         ? `${formatNumber(value)} %`
         : t('plugin.team.commission.perUnit', { amount: client.money(value) })
     const sinceText = t('plugin.team.commission.since', { day: dayMonth(effectiveFrom) })
-    const facts = [rate, t(`plugin.team.commission.basis.${basis}`), scope, sinceText]
+    const basisText = t(`plugin.team.commission.basis.${basis}`)
+    const facts = [rate, basisText, scope || t('plugin.team.commission.scope.all'), sinceText]
     return joinFacts([...facts, active === false && t('roles.inactive')])
   }
 
