@@ -104,9 +104,9 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
 
   const tilePriceHtml = (item: Item): Content => listPriceLabel(tileContext(), item)
 
-  /** `running` are the current promotions. Value items have none. */
+  /** `running` are the current promotions. They don't apply to value items and typed prices. */
   function tileBadge(item: Item, running: readonly Promotion[]): Markup | false {
-    if (item.kind === 'value') return false
+    if (item.kind === 'value' || item.variablePrice) return false
     const applied = running.filter((promotion) => promotionTargets(promotion, item))
     const [first] = applied
     if (!first) return false

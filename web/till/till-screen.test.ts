@@ -29,13 +29,17 @@ test('an item’s tile shows its current price, its stock and its quantity in th
   expect(tile(till, 'cake')).toContain('<span class="item-note out">Out of stock</span>')
 })
 
-test('the tile of a gift card shows no promotion', () => {
+test('the tile of a gift card or an open price shows no promotion', () => {
   const card = { kind: 'value', value: { type: 'giftcard', amountMode: 'fixed' } } as const
   const till = fakeTill({
-    items: [item('cut', 75_000, { tags: ['salon'] }), item('card', 200_000, { tags: ['salon'], ...card })],
+    items: [
+      item('cut', 75_000, { tags: ['salon'] }),
+      item('card', 200_000, { tags: ['salon'], ...card }),
+      item('colour', 0, { tags: ['salon'], variablePrice: true }),
+    ],
     promotions: [{ id: 'p', name: 'Birthday', type: 'percent', value: 20, tags: ['salon'] }] as never,
   })
-  expect(['cut', 'card'].map((id) => tile(till, id).includes('Birthday'))).toEqual([true, false])
+  expect(['cut', 'card', 'colour'].map((id) => tile(till, id).includes('Birthday'))).toEqual([true, false, false])
 })
 
 test('a long catalogue is shown in pages, and can be searched by code', () => {
