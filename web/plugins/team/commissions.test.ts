@@ -30,8 +30,8 @@ function openSheet(state: State) {
   let form = {}
   const document = { querySelector: () => form } as unknown as Document
   const { actions } = createCommissionsUI(client as unknown as Client, { document })
-  const press = (commissionAction: string, to: string) => {
-    form = Object.assign(fakeForm({ from: '2027-01-01', to }), { isConnected: true })
+  const press = (commissionAction: string, to: string, adjustment = {}) => {
+    form = Object.assign(fakeForm({ from: '2027-01-01', to, ...adjustment }), { isConnected: true })
     return actions.commission({ dataset: { commissionAction } } as unknown as HTMLElement)
   }
   return Object.assign(opened, { actions, command, press })
@@ -49,8 +49,9 @@ test('the commissions of a store don’t show the preview of another store', asy
 test('after its days were changed, a statement of commissions is shown again before it is validated', async () => {
   const opened = openSheet(shop())
   await opened.press('preview', '2027-01-02')
-  await opened.press('validate', '2027-01-01')
+  await opened.press('validate', '2027-01-01', { adjReason: 'Uniform' })
   expect(opened.command).not.toHaveBeenCalled()
+  expect(opened.sheet).toContain('value="Uniform"')
   await opened.press('validate', '2027-01-01')
   expect(opened.command.mock.calls[0]?.[1]).toMatchObject({ to: '2027-01-01' })
 })

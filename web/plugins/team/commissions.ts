@@ -101,16 +101,20 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
       ...team,
       ...leavers.map(({ staffId }) => ({ id: staffId, name: staffName(client.state, staffId) })),
     ]
+    const form = findForm()
+    /** Showing other days keeps an adjustment that was typed before. */
+    const typedText = (name: string) => (form ? formText(form, name) : '')
     const adjustmentFields = [
-      field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people }),
-      field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', {
+      field('adjStaff', t('plugin.team.commission.adjStaff'), typedText('adjStaff'), 'select', { options: people }),
+      field('adjAmount', t('plugin.team.commission.adjAmount'), typedText('adjAmount'), 'number', {
         ...SIGNED_OPTIONS,
         money: true,
         help: t('plugin.team.commission.adjHelp'),
       }),
-      field('adjReason', t('plugin.team.commission.adjReason'), '', 'text', { full: true }),
+      field('adjReason', t('plugin.team.commission.adjReason'), typedText('adjReason'), 'text', { full: true }),
     ]
-    const adjustment = html`<details class="fold"><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${adjustmentFields}</div></details>`
+    const isAdjusted = ['adjStaff', 'adjAmount', 'adjReason'].some(typedText)
+    const adjustment = html`<details class="fold" ${isAdjusted && html`open`}><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${adjustmentFields}</div></details>`
     return html`<p class="pool-amount"><span>${joinFacts([t('plugin.team.commission.total'), shortPeriod({ from, to })])}</span><b class="amount">${client.money(total)}</b></p>${
       members.length ? listGroup(members) : html`<p class="muted">${t('plugin.team.commission.none')}</p>`
     }${adjustment}${to >= witaDay(client.now()) && notice(t('plugin.team.commission.dayOpen'), 'warn')}<button type="button" class="primary" ${actionAttrs('validate')}>${t('plugin.team.commission.validate')}</button>`
