@@ -14,10 +14,10 @@ const line = (id: string, itemId = 'class', more: Partial<BasketLine> = {}): Bas
   ...more,
 })
 
-function usesIn(shop: State, basket: BasketLine[], { auto = true, customerId = 'sari' } = {}) {
+function usesIn(shop: State, basket: BasketLine[], { auto = true, customerId = 'sari', ordering = null } = {}) {
   const prepaid = { enabled: true, autoRedeem: auto }
   const state = { ...shop, settings: { ...shop.settings, prepaid } } as State
-  const page = { basket, customerId } as unknown as Client['page']
+  const page = { basket, customerId, ordering } as unknown as Client['page']
   return { state, customerId, ...createPunchUses({ state, page, now: () => NOON, render() {} }, { open() {} }) }
 }
 
@@ -42,6 +42,7 @@ test.each<[string, BasketLine[], object, number[]]>([
   ],
   ['no class of another customer', [line('a', 'class', { redeem: {} })], { customerId: 'budi' }, []],
   ['no class by itself if autoRedeem is off', [line('a')], { auto: false }, []],
+  ['no class that is ordered for another day', [line('a', 'class', { redeem: {} })], { ordering: {} }, []],
 ])('a punch card with one use left pays for %s', (_, basket, options, places) => {
   expect(paid(basket, options)).toEqual(places)
 })

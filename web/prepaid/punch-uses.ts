@@ -46,7 +46,8 @@ const keepsPrice = (line: BasketLine): boolean =>
 
 export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'open'>) {
   const { page } = client
-  const isEnabled = () => client.state.settings.prepaid?.enabled === true
+  /** Orders for another day are paid without cards. */
+  const isEnabled = () => client.state.settings.prepaid?.enabled === true && !page.ordering
 
   /** The shop server refuses a card for a free item. */
   const isRedeemable = (line: BasketLine) => keepsPrice(line) && unitPrice(client.state, line) > 0
@@ -79,7 +80,7 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
 
   /** Cached, since a basket is priced many times per tap. */
   const offers = (): Offers =>
-    offersMemo([client.state, page.customerId, toMinute(client.now())], () => ({
+    offersMemo([client.state, page.customerId, toMinute(client.now()), isEnabled()], () => ({
       cards: customerCards(),
       vouchers: serviceVouchers(),
     }))
@@ -92,7 +93,8 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     const { cards: lots } = offers()
     const usedUnits = new Map<string, number>()
     const freeUses = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (usedUnits.get(lotId) ?? 0)
-    if (!lots.length && !basket.some(voucherCode)) return { sold: basket.map(withoutRedeem), freeUses }
+    const canRedeem = isEnabled() && (lots.length > 0 || basket.some(voucherCode))
+    if (!canRedeem) return { sold: basket.map(withoutRedeem), freeUses }
     const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
 
     function redeemLine(line: BasketLine): BasketLine {
