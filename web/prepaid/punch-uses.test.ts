@@ -18,7 +18,8 @@ function usesIn(shop: State, basket: BasketLine[], { auto = true, customerId = '
   const prepaid = { enabled: true, autoRedeem: auto }
   const state = { ...shop, settings: { ...shop.settings, prepaid } } as State
   const page = { basket, customerId, ordering } as unknown as Client['page']
-  return { state, customerId, ...createPunchUses({ state, page, now: () => NOON, render() {} }, { open() {} }) }
+  const client = { state, page, now: () => NOON, uid: () => 'new', render() {} }
+  return { state, customerId, ...createPunchUses(client, { open() {} }) }
 }
 
 /** Indexes of the lines that a card pays. */
@@ -45,6 +46,19 @@ test.each<[string, BasketLine[], object, number[]]>([
   ['no class that is ordered for another day', [line('a', 'class', { redeem: {} })], { ordering: {} }, []],
 ])('a punch card with one use left pays for %s', (_, basket, options, places) => {
   expect(paid(basket, options)).toEqual(places)
+})
+
+test('a punch card with one use left can pay one of three classes', () => {
+  const basket = [line('a', 'class', { quantity: 3 }), line('b', 'tea')]
+  const { linePill, soldLines, actions } = usesIn(nine, basket)
+  expect(String(linePill(0))).toContain('Use punch card (1 left)')
+  actions['punch-use']?.({ dataset: { id: '0' } } as unknown as HTMLElement)
+  expect(soldLines(basket)).toMatchObject([
+    { id: 'a', quantity: 1, redeem: { lotId: 'p:1' } },
+    { id: 'new', quantity: 2 },
+    { id: 'b' },
+  ])
+  expect(linePill(1)).toBe(false)
 })
 
 test('each of two lines shows how many uses both leave on the punch card', () => {

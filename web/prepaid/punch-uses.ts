@@ -26,7 +26,7 @@ interface Offers {
   vouchers: ValueTargets[]
 }
 
-type PunchClient = Pick<Client, 'state' | 'page' | 'now' | 'render'>
+type PunchClient = Pick<Client, 'state' | 'page' | 'now' | 'uid' | 'render'>
 
 const voucherCode = ({ redeem }: BasketLine): string | null =>
   isPlainObject(redeem) && typeof redeem.code === 'string' ? redeem.code : null
@@ -131,14 +131,11 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     if (!line || !isEnabled() || !isRedeemable(line)) return ''
     const code = voucherCode(line)
     if (code) return pill(t('prepaid.voucher.using', { last4: cardTail(code) }), 'punch-off', index, true)
-    const { cards: allCards, vouchers } = offers()
-    const lineCards = cardsFor(line, allCards)
-    const redeemed = lineCards.length ? redeemAll(page.basket) : null
-    if (redeemed?.sold[index]?.redeem) {
-      return pill(t('prepaid.pill.using', { count: sum(lineCards, redeemed.freeUses) }), 'punch-off', index, true)
-    }
-    const uses = sum(lineCards, ({ remainingUnits }) => remainingUnits)
-    if (uses >= line.quantity) return pill(t('prepaid.pill.use', { count: uses }), 'punch-use', index)
+    const { cards: customersCards, vouchers } = offers()
+    const { sold, freeUses } = redeemAll(page.basket)
+    const uses = sum(cardsFor(line, customersCards), freeUses)
+    if (sold[index]?.redeem) return pill(t('prepaid.pill.using', { count: uses }), 'punch-off', index, true)
+    if (uses > 0) return pill(t('prepaid.pill.use', { count: uses }), 'punch-use', index)
     const isCovered = vouchers.some((targets) => lineEligible(client.state, targets, line))
     return line.quantity === 1 && isCovered && pill(t('prepaid.voucher.use'), 'voucher-use', index)
   }
@@ -149,8 +146,20 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     client.render()
   }
 
+  /** If the cards have too few uses for the line, the rest of it becomes a line of its own. */
+  function useCard(index: number): void {
+    const line = page.basket[index]
+    if (!line) return
+    const uses = sum(cardsFor(line, offers().cards), redeemAll(page.basket).freeUses)
+    if (uses > 0 && uses < line.quantity) {
+      const rest = { ...line, id: client.uid(), quantity: line.quantity - uses }
+      spliceLines(page, index, 1, { ...line, quantity: uses }, rest)
+    }
+    setRedeem(index, {})
+  }
+
   const actions: ActionTable = {
-    'punch-use': ({ dataset }) => setRedeem(Number(dataset.id), {}),
+    'punch-use': ({ dataset }) => useCard(Number(dataset.id)),
     'punch-off': ({ dataset }) => setRedeem(Number(dataset.id), null),
     'voucher-use': ({ dataset }) => {
       const line = page.basket[Number(dataset.id)]
