@@ -44,7 +44,7 @@ export function changesPaymentQr(type: string, data: PlainObject, state: Rows): 
 /** The fields of a customer that cashiers and waiters may write. */
 export const CASHIER_CUSTOMER_FIELDS: readonly string[] = [
   ...['id', 'name', 'email', 'phone', 'note', 'points', 'active'],
-  // The edited lists as they were when the form was opened. They aren't written.
+  // Edited lists and points as they were when the form was opened. They aren't written.
   'known',
 ]
 

@@ -26,6 +26,12 @@ test('choosing all stores replaces the list of stores', () => {
   expect(mergeConcurrentEdits(change, { storeIds: ['main', 'beach'] }, 'data')).toEqual({ id: 'tea', storeIds: [] })
 })
 
+test('points given in a profile are added to those earned or used meanwhile, and only once if two people type the same', () => {
+  const give = (stored: number) =>
+    mergeConcurrentEdits({ id: 'ayu', points: 680, known: { points: 180 } }, { points: stored }, 'data').points
+  expect([630, 0, 680].map(give)).toEqual([1130, 500, 680])
+})
+
 test('saving a row that was deleted meanwhile is refused', () => {
   expect(() => mergeConcurrentEdits({ id: 'tea', price: 5, known: {} }, undefined, 'data')).toThrow(/deleted/)
 })

@@ -1,7 +1,7 @@
 import { allowedPayload } from '../../shared/access/predicates.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { changedFields } from '../../shared/schemas/changes.ts'
-import { listsBeforeEdit } from '../../shared/schemas/concurrent-edits.ts'
+import { valuesBeforeEdit } from '../../shared/schemas/concurrent-edits.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { RowChange } from '../../shared/setup/commands.ts'
 import { ENTITY_SCHEMAS } from '../../shared/setup/entity-schemas.ts'
@@ -25,7 +25,7 @@ export async function saveEntity(
   const changes = changedFields(ENTITY_SCHEMAS[entity]?.fields ?? {}, opened, row)
   const allowed = allowedPayload(client.roleId(), entity, changes, client.state)
   if (opened && Object.keys(allowed).length === 1) return
-  const edited = opened && { known: listsBeforeEdit(opened, allowed) }
+  const edited = opened && { known: valuesBeforeEdit(opened, allowed) }
   // Many forms make such rows, so no type checks their fields here.
   const changed: RowChange = { ...allowed, ...edited, id: row.id }
   await client.command('entity.upsert', changed, { entity })
