@@ -94,6 +94,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
 
   return {
     render,
+    drawAfterTyping,
     apply: applyOnDevice,
     demoShop,
     startPrinting: till.hardware.start,

@@ -8,6 +8,8 @@ import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import type { Core } from './core.ts'
 import { createStart } from './start.ts'
 
+const drawAfterTyping = vi.fn()
+
 test('the built-in scanner works as soon as a device was set up as a till', async () => {
   const events = new EventTarget()
   const android = createAndroid({ events })
@@ -28,7 +30,7 @@ test('the built-in scanner works as soon as a device was set up as a till', asyn
   const start = createStart({ client, platform: { page, storage: createMemoryStorage() } } as unknown as Core, {
     query: new URLSearchParams(),
     applyLanguage: () => undefined,
-    loadShop: async () => ({ startPrinting: hardware.start }),
+    loadShop: async () => ({ startPrinting: hardware.start, drawAfterTyping }),
     registerWorker: () => undefined,
     opened: () => undefined,
   })
@@ -56,7 +58,7 @@ async function openStored<C extends object>(
   await createStart(core, {
     query: new URLSearchParams(),
     applyLanguage: () => undefined,
-    loadShop: async () => ({ startPrinting: async () => undefined }),
+    loadShop: async () => ({ startPrinting: async () => undefined, drawAfterTyping }),
     registerWorker: () => undefined,
     opened: () => undefined,
   })()
@@ -71,6 +73,17 @@ test('a till still syncs while it waits for a manager’s PIN', async () => {
   vi.advanceTimersByTime(30_000)
   vi.useRealTimers()
   expect(sync).toHaveBeenCalledOnce()
+})
+
+test('a till shows new prices as soon as a happy hour begins or ends', async () => {
+  vi.useFakeTimers({ now: Date.parse('2026-03-02T18:59:50+08:00') })
+  await openStored({ state: shop() }, { sync: async () => undefined, render: () => undefined, page: { basket: [] } })
+  drawAfterTyping.mockClear()
+  vi.advanceTimersByTime(10_000)
+  expect(drawAfterTyping).toHaveBeenCalledOnce()
+  vi.advanceTimersByTime(60_000)
+  vi.useRealTimers()
+  expect(drawAfterTyping).toHaveBeenCalledTimes(2)
 })
 
 test('a till syncs within five seconds after the server is back or a single request was lost', async () => {

@@ -21,12 +21,13 @@ import type { Shop } from './shop.ts'
 /** For the kitchen, and for paying a table, which another till may be charging too. */
 const QUICK_SYNC_MS = 5_000
 const RETRY_MS = 5_000
+const MINUTE_MS = 60_000
 
 export interface StartDeps {
   /** The query of the page's address, with `mode` and `view`. */
   query: URLSearchParams
   applyLanguage(): unknown
-  loadShop(): Promise<Pick<Shop, 'startPrinting'>>
+  loadShop(): Promise<Pick<Shop, 'startPrinting' | 'drawAfterTyping'>>
   registerWorker(tell: (isKept: boolean) => void): void
   /** Called after the first page was drawn. */
   opened(): void
@@ -95,6 +96,17 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     }, RETRY_MS)
   }
 
+  /** The clock, promotions and the hours of items change with the minute. */
+  function drawEachMinute(draw: () => void): void {
+    setTimeout(
+      () => {
+        drawEachMinute(draw)
+        if (client.envelope) draw()
+      },
+      MINUTE_MS - (Date.now() % MINUTE_MS),
+    )
+  }
+
   /** Syncs as soon as the network is back, and updates the connection state. */
   function followNetwork(): void {
     const window = platform.page.defaultView
@@ -136,6 +148,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     }
     // Started even before the device is set up, so that scanner and printer work from the first sale.
     shop.startPrinting().catch(client.showError)
+    drawEachMinute(shop.drawAfterTyping)
     void loadTexts(...LANGUAGES)
     // Redraw the sign-in page for observers that were added only now.
     if (!client.envelope) client.render()
