@@ -6,6 +6,15 @@ import { signedMoney, type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
 
+/** The account, card or order that was to pay can't any more, so the sale is recorded again in another way. */
+const SPENT_CODES: readonly string[] = [
+  'ACCOUNT_CLOSED',
+  'ENGAGEMENT_CLOSED',
+  'ENGAGEMENT_LINES_LOCKED',
+  'PREPAID_EXPIRED',
+  'PREPAID_INSUFFICIENT',
+]
+
 interface MoneyBoxTools {
   money(amount: number): string
   methodName(id: string): string
@@ -85,11 +94,18 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   const takenMoney = moneyTaken(row)
   const choice = (how: MoneyResolution['how'], text: TextKey = `money.${how}`) =>
     ghost(t(text), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
+  const resolvedBox = ({ how, at }: MoneyResolution) => {
+    const text = t(how === 'returned' ? 'money.resolvedReturned' : 'money.resolvedRepaid', { time: time(at) })
+    return html`<div class="money-box" data-resolved="${how}">${statusLine(text, 'ok')}</div>`
+  }
   if (!takenMoney) {
-    // The charge was for a room that had checked out. Its guest may have paid at the desk.
-    const isCharge = row.code === 'ACCOUNT_CLOSED' && row.command.type === 'sale.complete' && !row.resolution
-    const paid = isCharge && html`<div class="ways wrap">${choice('repaid', 'documents.billHeld')}</div>`
-    return html`${paid}${providerBox(row, tools)}`
+    const isSpent = row.command.type === 'sale.complete' && SPENT_CODES.includes(row.code)
+    // Guests of a room that had checked out may have paid at the desk.
+    const label = row.code === 'ACCOUNT_CLOSED' ? 'documents.billHeld' : 'money.repaid'
+    const settlement = row.resolution
+      ? resolvedBox(row.resolution)
+      : html`<div class="ways wrap">${choice('repaid', label)}</div>`
+    return html`${isSpent && settlement}${providerBox(row, tools)}`
   }
   if (isDrawerOnly(row)) {
     return drawerBox(row, time, t('money.moved', { cash: signedMoney(takenMoney.cash, money) }), CASH_WORDS)
@@ -104,11 +120,7 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
       takenMoney.cash < takenMoney.amount && t('money.moved', { cash: signedMoney(takenMoney.cash, money) })
     return drawerBox(row, time, [refundText, cashText].filter(Boolean).join('. '), REFUND_WORDS)
   }
-  if (row.resolution) {
-    const { how, at } = row.resolution
-    const text = t(how === 'returned' ? 'money.resolvedReturned' : 'money.resolvedRepaid', { time: time(at) })
-    return html`<div class="money-box" data-resolved="${how}">${statusLine(text, 'ok')}</div>`
-  }
+  if (row.resolution) return resolvedBox(row.resolution)
   const proof = [takenMoney.reference, takenMoney.payer].filter(Boolean).join(' · ')
   // Money at the bank may be returned in cash, which lowers the expected drawer.
   const ways = takenMoney.amount > takenMoney.cash && [

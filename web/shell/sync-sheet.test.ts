@@ -106,9 +106,13 @@ test.each([
   expect(actionsIn(markup).filter((action) => action !== 'sync-money-resolve')).toEqual(expected)
 })
 
-test('a refused charge to a closed room account can be settled', () => {
+test.each([
+  ['charge to a closed room account', 'ACCOUNT_CLOSED'],
+  ['payment with a spent gift card', 'PREPAID_INSUFFICIENT'],
+  ['pickup of a paid order that was changed meanwhile', 'ENGAGEMENT_LINES_LOCKED'],
+])('a refused %s can be settled', (_, code) => {
   const sale = { total: 60_000, cash: 0, taken: 0, shiftId: null, storeId: 'main' }
-  const row = refusal('ACCOUNT_CLOSED', { command: command('sale.complete'), sale })
+  const row = refusal(code, { command: command('sale.complete'), sale })
   expect(actionsIn(sheetOver({}).rejectedRow(row).text)).toContain('sync-money-resolve')
 })
 
