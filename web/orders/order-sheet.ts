@@ -110,14 +110,17 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
   function openSheet(id: string | undefined): void {
     const order = findEngagement(client.state, id)
     if (!order || isClosed(order)) return
-    const { kind, dueAt, total } = order
+    const { kind, dueAt, total, pickupBy } = order
     const [remaining, heldAmount] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
     const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, DUE_FORMAT)} ·&nbsp;${orderStatusLine(order, client.now())}`
     const paid = t('orders.sheetHeld', { paid: money(heldAmount), total: money(total) })
     const figure = headlineAmount({
       label: when,
       amount: html`<span data-order-left="${remaining}">${money(remaining)}</span>`,
-      notes: [html`<span data-order-held="${heldAmount}">${paid}</span>`],
+      notes: [
+        html`<span data-order-held="${heldAmount}">${paid}</span>`,
+        pickupBy?.name && t('order.doc.pickupBy', { name: pickupBy.name }),
+      ],
     })
     const side = html`${figure}${tiles(order, remaining, heldAmount)}${moreActions(order, remaining)}`
     const content = { side, next: nextSteps(order, remaining), main: lineList(order), className: 'main-first' }
