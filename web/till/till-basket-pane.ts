@@ -240,8 +240,6 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const saveOptions = { disabled: disabled || isPickup(page) }
     const sellsNow = !page.ordering
     const sells = client.can('sale.complete')
-    /** Offer saving only if the member can open the list it goes to. */
-    const canReopen = (list: string) => !client.hidden('page', list)
     const toggle = {
       type: 'button',
       class: 'ghost basket-toggle',
@@ -257,7 +255,6 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       sells &&
         sellsNow &&
         client.can('ticket.save') &&
-        canReopen('tickets') &&
         ghost(t('common.save'), 'save-ticket', { ...saveOptions, attrs: { title: t('pos.hold') } }),
       sellsNow &&
         takesOrders(client) &&

@@ -129,6 +129,13 @@ test('an empty basket can’t be saved, paid or cleared, and sums of 0 are hidde
   expect(piece(till, /<div class="basket-summary.*?basket-bar/s)).not.toMatch(/Subtotal|Taxes|Discount/)
 })
 
+test('the first order can be saved also in shops that see the page of open orders only while there is one', () => {
+  const till = fakeTill()
+  till.client.hidden = (_kind, id) => id === 'tickets'
+  till.tap('tea')
+  expect(piece(till, /data-action="save-ticket"/)).not.toBe('')
+})
+
 test('an item without its open price isn’t shown as free in the basket', () => {
   const till = fakeTill({ items: [item('buffet', 0, { variablePrice: true })] })
   till.page.basket = [{ id: 'a', itemId: 'buffet', quantity: 2 }]
