@@ -12,6 +12,7 @@ import { finishSheet } from '../client/finish-sheet.ts'
 import { requireSyncedShift } from '../client/money-shift.ts'
 import type { SyncingClient } from '../client/sync-briefly.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { colleagueDrawer } from '../ui/colleague-drawer.ts'
 import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
@@ -27,7 +28,7 @@ import { setSubmitAmount } from '../ui/submit-amount.ts'
 const MAX_REFERENCE = 120
 
 export type SettleClient = SyncingClient &
-  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
+  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'actor' | 'currentShift' | OpensSheets>
 
 interface SettleOptions {
   title: string
@@ -91,7 +92,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       fee > 0 && t('checkout.feeLine', { rate: formatNumber(rate), fee: money(fee), charge: money(amount + fee) })
     return html`${summaryRow(t('account.balanceAfter'), remaining, isCash(sheet) ? 'pay-left' : 'pay-left total')}${
       isCash(sheet) && summaryRow(t('checkout.change'), change, 'pay-change total is-ok')
-    }${feeText && html`<p class="muted">${feeText}</p>`}`
+    }${feeText && html`<p class="muted">${feeText}</p>`}${isCash(sheet) && colleagueDrawer(client)}`
   }
 
   /** On phones, shown above the button instead of the sums. */

@@ -9,6 +9,7 @@ import { lacksShift } from '../client/money-shift.ts'
 import { syncInBackground } from '../client/sync-briefly.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
+import { colleagueDrawer } from '../ui/colleague-drawer.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -18,7 +19,7 @@ import { ghost, textButton } from '../ui/kit.ts'
 
 export type CashMovesClient = Pick<
   Client,
-  'state' | 'command' | 'money' | 'currentShift' | 'networkDown' | 'envelope' | 'sync' | OpensSheets
+  'state' | 'command' | 'money' | 'actor' | 'currentShift' | 'networkDown' | 'envelope' | 'sync' | OpensSheets
 >
 
 type Values = Record<string, string | boolean>
@@ -212,7 +213,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       { id: 'out', name: t('shift.cashOut') },
     ]
     const body = html`${field('type', t('common.type'), 'out', 'select', { options: types })}
-      ${field('amount', t('common.amount'), '', 'number', { min: 1, step: 1, required: true, inputmode: 'numeric' })}
+      ${field('amount', t('common.amount'), '', 'number', { min: 1, step: 1, required: true, inputmode: 'numeric' })}${colleagueDrawer(client)}
       <div class="form-grid" data-cash-out>
         <div class="stack tight"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON_FIELD)}</div>
         ${supplierFields()}${photoField(limit)}

@@ -464,6 +464,20 @@ describe('a cash movement', () => {
     expect(recordPayout).toHaveBeenCalledOnce()
   })
 
+  test('names the drawer that counts it, if that is a colleague’s at another till', () => {
+    const deps = { reasonChoices: () => '', readReason: () => ({ reason: '' }), pickPhoto() {}, openShift() {} }
+    const isNamed = (actor: string, deviceId: string) => {
+      const { client, sheets } = createClient(state, actor)
+      createCashMoves({ ...client, envelope: { version: 1, state, outbox: [], deviceId } }, deps).cashMove()
+      return sheets[0]?.body.includes('in the drawer of Ana')
+    }
+    expect([isNamed('owner', 'office'), isNamed('owner', 'till-1'), isNamed('ana', 'phone')]).toEqual([
+      true,
+      false,
+      false,
+    ])
+  })
+
   test('needs an own shift, which a cashier is offered to open', () => {
     const { client, sheets } = createClient(state, 'budi')
     const openShift = vi.fn()

@@ -10,6 +10,7 @@ import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { canRefund } from '../client/can-refund.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
+import { colleagueDrawer, type DrawerNameClient } from '../ui/colleague-drawer.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { type Content, classes, factLine, html, joinFacts, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
@@ -22,7 +23,7 @@ import { paymentRow } from './sheet-markup.ts'
 
 /** The content of the payment sheet when it opens: the customer, earlier payments and the payment methods. */
 
-type PartsClient = Pick<Client, 'state' | 'page' | 'money' | 'can' | 'role'>
+type PartsClient = DrawerNameClient & Pick<Client, 'page' | 'money' | 'can' | 'role'>
 
 const pointsLine = (text: string, button: Content) =>
   html`<p class="pay-loyalty">${text}${button && textButton(button, 'redeem-points')}</p>`
@@ -122,7 +123,7 @@ export function checkoutBody(
     <div class="pay-headline">${headline}</div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
-      <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>
+      <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>${colleagueDrawer(client)}
       ${pluginMethods}<div class="quick-amounts wrap"></div>
       <div id="payment-rows" class="stack">${session.rows.map((row) => paymentRow(row, session))}</div>
       ${extras.map(({ name, billFields, isAboveMethods }) => billFields && !isAboveMethods && html`<div class="full" id="pay-${name}"></div>`)}${ticketPartsHTML(client)}

@@ -87,6 +87,11 @@ export const cash = {
   'shift.cashTitle': { en: 'Cash movement', id: 'Kas masuk / keluar', fr: 'Mouvement d’espèces' },
   'shift.cashIn': { en: 'Cash in', id: 'Kas masuk', fr: 'Entrée d’espèces' },
   'shift.cashOut': { en: 'Cash out', id: 'Kas keluar', fr: 'Sortie d’espèces' },
+  'shift.colleagueDrawer': {
+    en: 'Cash is counted in the drawer of {name}.',
+    id: 'Uang tunai dihitung di laci {name}.',
+    fr: 'Les espèces sont comptées dans le tiroir de {name}.',
+  },
   'shift.cashNeedsShift': {
     en: 'Open a shift before this cash movement.',
     id: 'Buka shift dulu untuk mencatat kas.',

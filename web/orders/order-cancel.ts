@@ -12,6 +12,7 @@ import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { t } from '../i18n.ts'
 import { requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
+import { colleagueDrawer } from '../ui/colleague-drawer.ts'
 import { field, radioChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -22,7 +23,7 @@ import { displayNumber, showIfChosen } from './order-words.ts'
 /** Cancels an order. Its terms, agreed when it was taken, say what happens to the deposit. */
 
 type CancelClient = SyncingClient &
-  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'currentShift' | OpensSheets>
+  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'actor' | 'role' | 'currentShift' | OpensSheets>
 
 /** Types of payment methods that can't pay money back. */
 const RECEIVE_ONLY_TYPES: readonly string[] = ['account', 'qris']
@@ -64,7 +65,7 @@ export function createCancelSheet(client: CancelClient) {
       html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => radioChip('outcome', outcome, t(`orders.outcome.${outcome}`), outcome === first))}</div></div>`
     const methodField =
       isRefund(first) &&
-      html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`
+      html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}${colleagueDrawer(client)}</div>`
     const shiftNotice = heldAmount > 0 && lacksShift(client) && notice(t('orders.cancelNeedsShift'), 'warn')
     const body = html`${shiftNotice}${headlineAmount({ label: t('value.deposit'), amount: money(heldAmount), notes: [details] })}<p data-order-policy-says="${proposal.outcome}">${policyTexts.filter(Boolean).join(' ')}</p>${choice}${methodField}${reasonField(t('value.reason'), { value: typedReason })}`
 

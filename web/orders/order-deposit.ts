@@ -6,6 +6,7 @@ import { requireSyncedShift } from '../client/money-shift.ts'
 import type { SyncingClient } from '../client/sync-briefly.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
+import { colleagueDrawer } from '../ui/colleague-drawer.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -16,7 +17,8 @@ import { displayNumber, leftToPay } from './order-words.ts'
 
 /** Takes money for an open order: a deposit, or the next instalment of a layaway. */
 
-type DepositClient = SyncingClient & Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
+type DepositClient = SyncingClient &
+  Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'actor' | 'currentShift' | OpensSheets>
 
 /** Methods that bring the money now: a deposit can't be charged to an account. Fails if the shop has none. */
 export function depositMethods({ state }: Pick<Client, 'state'>) {
@@ -69,7 +71,8 @@ export function createDepositSheet(client: DepositClient, onTaken: (id: string) 
     }
 
     const title = t(kind === 'layaway' ? 'orders.instalment' : 'orders.takeDeposit')
-    client.showModal(title, html`${figure}${amount}${methodChoice('methodId', methods)}`, submit, {
+    const body = html`${figure}${amount}${methodChoice('methodId', methods)}${colleagueDrawer(client)}`
+    client.showModal(title, body, submit, {
       kind: 'sheet',
       cta: true,
       submit: t('value.takeSubmit'),

@@ -5,6 +5,7 @@ import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, SheetListener } from '../client/client.ts'
 import { t } from '../i18n.ts'
+import { colleagueDrawer, type DrawerNameClient } from '../ui/colleague-drawer.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -28,7 +29,7 @@ export function roundDeposit(state: Pick<State, 'stores'>, storeId: string, depo
   return rounded > total ? deposit : rounded
 }
 
-export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'>, document: Document) {
+export function createOrderTerms(client: DrawerNameClient & Pick<Client, 'money' | 'page'>, document: Document) {
   const { money } = client
   const form = () => document.querySelector<HTMLFormElement>('#modal-form')
 
@@ -64,7 +65,7 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'
       })}</div>`
     const fields = html`<h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${depositText(requiredDeposit(policyId, total))}</p>
       ${field('depositAmount', t('orders.depositAmount'), proposed || '', 'number', { money: true, min: 0, help: t('orders.depositHelp') })}${methodChoice('methodId', methods)}
-      <details class="fold"><summary>${uiIcon('plus')}${t('orders.depositAmount2')}</summary>${field('depositAmount2', t('orders.depositAmount2'), '', 'number', { money: true, min: 0 })}${methodChoice('methodId2', methods, (methods[1] ?? methods[0])?.id)}</details>`
+      <details class="fold"><summary>${uiIcon('plus')}${t('orders.depositAmount2')}</summary>${field('depositAmount2', t('orders.depositAmount2'), '', 'number', { money: true, min: 0 })}${methodChoice('methodId2', methods, (methods[1] ?? methods[0])?.id)}</details>${colleagueDrawer(client)}`
     /** The proposal in the field follows the terms. Any other amount was typed, and stays. */
     const updateProposal: SheetListener['run'] = ({ value }) => {
       const required = requiredDeposit(value, total)

@@ -46,6 +46,7 @@ test('a new order warns that a punch card won’t pay for it', () => {
     page: { basket: [{ id: 'a', itemId: 'tea', quantity: 1 }], customerId: 'sari', activeStore: 'main' },
     money: String,
     now: () => NOON,
+    currentShift: () => undefined,
     showModal: (_title: string, body: unknown) => {
       sheet = String(body)
     },

@@ -34,7 +34,7 @@ import { readSpecialOrderFields, specialOrderFields } from './special-order-fiel
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 
 type TakeOrderClient = SyncingClient &
-  Pick<Client, 'state' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets>
+  Pick<Client, 'state' | 'command' | 'money' | 'now' | 'uid' | 'actor' | 'currentShift' | OpensSheets>
 
 export interface TakeOrderDeps {
   document: Document

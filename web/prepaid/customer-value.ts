@@ -20,6 +20,7 @@ import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldError, requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
+import { colleagueDrawer } from '../ui/colleague-drawer.ts'
 import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -35,7 +36,10 @@ import { dayAndYear, lotName } from './value-words.ts'
 /** Deposits, balances and passes of a customer, and the sheets that take money for them or give it back. */
 
 type ValueClient = SyncingClient &
-  Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'role' | 'command' | 'uid' | 'currentShift' | OpensSheets>
+  Pick<
+    Client,
+    'state' | 'page' | 'money' | 'now' | 'can' | 'actor' | 'role' | 'command' | 'uid' | 'currentShift' | OpensSheets
+  >
 
 const MAX_REFERENCE = 120
 
@@ -154,7 +158,7 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
     const id = client.uid()
     const amount = field('amount', t('value.amount'), '', 'number', { min: 1, required: true, full: true })
     const note = field('note', t('common.note'), '', 'textarea', { full: true })
-    const body = html`<p class="muted">${customer.name}</p>${amount}${methodChoice('methodId', methods)}${options.extraFields}${note}`
+    const body = html`<p class="muted">${customer.name}</p>${amount}${methodChoice('methodId', methods)}${colleagueDrawer(client)}${options.extraFields}${note}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = typedAmount(form)
       if (!Number.isInteger(amount) || amount < 1) throw new FieldError('amount', t('checkout.positive'))
@@ -231,7 +235,7 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
       full: true,
       options: methodOptions,
     })
-    const body = html`${figure}${amountField}${methodField}${reasonField(t('value.reason'), { value: defaultReason })}`
+    const body = html`${figure}${amountField}${methodField}${colleagueDrawer(client)}${reasonField(t('value.reason'), { value: defaultReason })}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = typedAmount(form)
       if (!Number.isInteger(amount) || amount < 1 || amount > remaining) {

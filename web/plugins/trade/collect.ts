@@ -18,6 +18,7 @@ import type { Screen } from '../../client/screen.ts'
 import type { SyncingClient } from '../../client/sync-briefly.ts'
 import { t } from '../../i18n.ts'
 import { dayText } from '../../reports/periods.ts'
+import { colleagueDrawer } from '../../ui/colleague-drawer.ts'
 import { dispatchChange } from '../../ui/dispatch-change.ts'
 import { field } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
@@ -31,7 +32,7 @@ import '../../ui/styles/trade.css'
 /** Collects debts: a customer pays their notas, in full or in part. */
 
 export type CollectClient = SyncingClient &
-  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
+  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'actor' | 'currentShift' | OpensSheets>
 
 interface CollectDeps {
   document: Document
@@ -200,7 +201,7 @@ export function createDebtSheets(client: CollectClient, { document, takePhoto, s
       <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
       ${debts.length > 1 && listGroup(debts.map(({ label, balance }) => listRow({ title: label, trailing: money(balance) })))}
       ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
-      ${methodChoice('methodId', methods)}
+      ${methodChoice('methodId', methods)}${colleagueDrawer(client)}
       <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofSection()}</div>
       ${notasSection(accountId, notas)}
       ${field('note', t('plugin.trade.notes'), '', 'text', { autocomplete: 'off', attrs: { maxlength: MAX_NOTE_LENGTH } })}</div>`
