@@ -130,6 +130,19 @@ it('the trade summary counts a deposit as received money when it is paid', () =>
   expect(tradeSummary(state, { from: SATURDAY, to: SATURDAY }).received.cash).toBe(90_000)
 })
 
+it('the trade summary counts what was paid ahead for an open ticket on the day it came', () => {
+  const cash = (amount: number) => ({ methodId: 'cash', amount })
+  const lines = [{ id: 'l', itemId: 'cement', quantity: 1 }]
+  const state = run(
+    hardwareShop({ sales: [] }),
+    command('ticket.save', { id: 'job', name: 'Job', lines }),
+    command('ticket.pay', { id: 'ahead', ticketId: 'job', ...cash(20_000) }, { at: `${FRIDAY}T03:00:00.000Z` }),
+    command('sale.complete', { ticketId: 'job', lines, payments: [cash(40_000)] }, { at: LATE }),
+  )
+  const received = [FRIDAY, SATURDAY].map((day) => tradeSummary(state, { from: day, to: day }).received.cash)
+  expect(received).toEqual([20_000, 40_000])
+})
+
 it('the trade summary lists all debtors, with the same total as the receivables report', () => {
   const state = run(
     hardwareShop(),

@@ -9,6 +9,7 @@ import { findById, roundQuantity } from '../../core/validate.ts'
 import { isUnprovenTransfer, paymentReviewRows } from '../../payments/review.ts'
 import { unproven } from '../../payments/unproven-transfers.ts'
 import { netAmount, voidedSaleIds } from '../../receipts/figures.ts'
+import { heldPart } from '../../receipts/held-parts.ts'
 import { currentDishNames } from '../../receipts/names.ts'
 import { effectiveSale } from '../../receipts/records.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../../receipts/rows.ts'
@@ -18,6 +19,7 @@ import type { Item } from '../../schemas/items.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { stockOf } from '../../stock/ledger.ts'
+import type { TicketPayment } from '../../tickets/rows.ts'
 import { customerAccountId } from '../../value/account.ts'
 import { receivableBalanceSteps, receivableBalances, settlementPieces, settlementRefunds } from '../../value/ledger.ts'
 import type { ValueReceipt } from '../../value/rows.ts'
@@ -214,6 +216,14 @@ export function findDebtors(state: State, balances: Balances = receivableBalance
 export const trackedItems = ({ items }: Pick<State, 'items'>): Item[] =>
   items.filter((item) => !item.deleted && item.active !== false && item.trackStock !== false)
 
+/** A payment for a ticket that stays open, or its refund. */
+const shareReceipt = (share: TicketPayment) => ({
+  storeId: share.storeId,
+  at: share.at,
+  type: share.kind === 'refund' ? 'REFUND' : 'SALE',
+  payments: [share],
+})
+
 export function* tradeSummarySteps(state: State, options: TradeOptions = {}) {
   const { storeId = MAIN_STORE, from = '', to = '' } = options
   const { includes, toLocalDay } = createScope({ ...options, storeId })
@@ -226,6 +236,7 @@ export function* tradeSummarySteps(state: State, options: TradeOptions = {}) {
     ...settlementPieces(state),
     ...settlementRefunds(state),
     ...ADVANCE_TYPES.flatMap((type) => rowsWith(state.valueReceipts, 'type', type) as Advance[]),
+    ...(state.ticketPayments ?? []).map(shareReceipt),
   ].filter(includes)
   const byDay = daysOf(from, to).map((date) => ({ date, sales: 0, collected: 0, notas: 0 }))
   const days = new Map(byDay.map((day) => [day.date, day]))
@@ -248,10 +259,10 @@ export function* tradeSummarySteps(state: State, options: TradeOptions = {}) {
   for (const row of [...sales, ...paymentsOutsideSales]) {
     yield
     const day = days.get(toLocalDay(row))
-    for (const { type, amount } of (row.payments ?? []) as readonly PaymentRow[]) {
-      const group = type && GROUP_BY_PAYMENT_TYPE[type]
-      if (!group) continue
-      const signedAmount = refundSign(row) * (amount ?? 0)
+    for (const payment of (row.payments ?? []) as readonly PaymentRow[]) {
+      const group = payment.type && GROUP_BY_PAYMENT_TYPE[payment.type]
+      if (!group || heldPart(payment)) continue
+      const signedAmount = refundSign(row) * (payment.amount ?? 0)
       received[group] += signedAmount
       if (day) day.collected += signedAmount
     }
