@@ -90,19 +90,20 @@ export function createLoadTicket(
    * a new order.
    */
   function leaveTicket(): void {
-    const { currentTicket, pendingTicketName } = page
+    const { currentTicket } = page
     if (!currentTicket) {
       leavePlace(page)
       client.render()
       return
     }
-    const { name = pendingTicketName } = findById(client.state.tickets, currentTicket) ?? {}
+    const ticket = findById(client.state.tickets, currentTicket)
     const newLines = linesSinceOpened(page, client.uid)
     deps.resetBasket()
     replaceBasket(page, newLines)
     if (newLines.length) deps.freezeCatalog()
     client.render()
-    client.toast(t('ticket.left', { name: name || t('common.openTicket') }))
+    // Another till may have deleted it, or taken its payment.
+    if (ticket) client.toast(t('ticket.left', { name: ticket.name || t('common.openTicket') }))
   }
 
   /**

@@ -432,6 +432,17 @@ test('leaving a table keeps only the dishes in the basket that aren’t saved on
   expect(quantities('t4')).toEqual([['coffee', 2]])
 })
 
+test('leaving a ticket says that it stays as saved, unless it was deleted elsewhere', () => {
+  const { client, ui, notices } = till()
+  const { tickets } = client.state
+  for (const stored of [tickets, []]) {
+    ui.loadTicket('t4')
+    client.state = { ...client.state, tickets: stored }
+    screenActions(ui)['leave-ticket']?.({} as never)
+  }
+  expect(notices.filter((text) => text.includes('stays as it was saved'))).toHaveLength(1)
+})
+
 test('a ticket with unsaved dishes stays open on the till, and a saved one can be left for a new sale', () => {
   const { ui, tap, page, notices } = till()
   const newSale = () => screenActions(ui)['next-sale']?.({} as never)
