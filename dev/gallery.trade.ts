@@ -7,7 +7,7 @@ const HOME = ['navigate:pos']
 export const TRADE_SCENES: Readonly<Record<string, readonly string[]>> = {
   trade: ['navigate:dashboard'],
   'trade-home': HOME,
-  'trade-sell': [...HOME, 'trade-sale'],
+  'trade-sell': [...HOME, 'next-sale'],
   'trade-debtors': [...HOME, 'trade-collect'],
   'trade-collect': [...HOME, 'trade-collect', 'trade-collect-customer'],
   'trade-count': ['navigate:dashboard', 'trade-count'],

@@ -150,11 +150,24 @@ test('the trade plugin shows the till after a customer or a sale is chosen', asy
   await client.command('plugins.enable', { id: 'trade' })
   vi.spyOn(client, 'closeModal').mockReturnValue()
   const shown: boolean[] = []
-  for (const button of ['trade-home', 'use-customer', 'trade-home', 'trade-sale']) {
+  for (const button of ['trade-home', 'use-customer', 'trade-home', 'next-sale']) {
     await press(button, { id: client.state.customers[0]?.id })
     shown.push(adds.at('page').some(({ key, isShown }) => key === 'pos' && !isShown()))
   }
   expect(shown).toEqual([false, true, false, true])
+})
+
+test('a new nota isn’t added to the saved order that the till still has open', async () => {
+  const { client, adds, press } = await openDemo()
+  await client.command('plugins.enable', { id: 'trade' })
+  const lines = [{ id: 'l', itemId: client.state.items[0]?.id ?? '', quantity: 1 }]
+  await client.command('ticket.save', { id: 'job', name: 'Job', lines, storeId: client.page.activeStore })
+  await press('load-ticket', { id: 'job' })
+  await press('trade-home')
+  const home = adds.at('page').find(({ key }) => key === 'pos')
+  const [, newNota = ''] = /is-first" data-action="([^"]+)/.exec(String(home?.draw(() => html``))) ?? []
+  await press(newNota)
+  expect(client.page).toMatchObject({ currentTicket: null, basket: [] })
 })
 
 test('no page shows texts of a plugin that is off (page-list.ts names the plugin of each page)', async () => {

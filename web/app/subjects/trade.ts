@@ -121,6 +121,8 @@ export const trade: Subject = (core, till) => {
     'trade',
   )
 
-  const actions = { 'trade-home': goHome, 'trade-sale': () => client.navigate('pos') }
-  return [{ plugin: 'trade', actions }, whenOpened([], async () => (await office.load()).screen)]
+  return [
+    { plugin: 'trade', actions: { 'trade-home': goHome } },
+    whenOpened([], async () => (await office.load()).screen),
+  ]
 }

@@ -35,7 +35,7 @@ export const itemPicture = (client: Pick<Client, 'mediaSrc'>, item: Item | undef
 
 export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
   function taskButton(action: string, text: string, icon: IconName, hint?: string): Markup {
-    const isFirst = action === 'trade-sale'
+    const isFirst = action === 'next-sale'
     return html`<button type="button" class="${classes('deed', isFirst && 'is-first')}" ${dataAttr(action, action === 'navigate' ? 'sales' : '')}>${uiIcon(icon)}<b>${text}</b>${hint && html`<span>${hint}</span>`}</button>`
   }
 
@@ -71,7 +71,7 @@ export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
     return html`<main class="main">
       <header class="trade-head"><h2>${t('plugin.trade.home')}</h2><p class="muted">${subtitle}</p></header>${shiftNotice()}
       <div class="deeds">
-        ${taskButton('trade-sale', t('plugin.trade.sale'), 'cart', t('plugin.trade.saleHint'))}
+        ${taskButton('next-sale', t('plugin.trade.sale'), 'cart', t('plugin.trade.saleHint'))}
         ${taskButton('trade-collect', t('plugin.trade.collect'), 'inbox', t('plugin.trade.collectHint'))}
         ${taskButton('cash-move', t('plugin.trade.expense'), 'cashOut', t('plugin.trade.expenseHint'))}
         ${taskButton('navigate', t('plugin.trade.today'), 'list')}

@@ -258,7 +258,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
   // ---------- the page ----------
 
   function quickActions(): Markup {
-    return html`<div class="quick">${primary(t('plugin.trade.sale'), 'trade-sale', '', { icon: 'cart' })}${ghost(t('plugin.trade.collect'), 'trade-collect', { icon: 'inbox' })}${ghost(t('plugin.trade.expense'), 'cash-move', { icon: 'cash' })}</div>`
+    return html`<div class="quick">${primary(t('plugin.trade.sale'), 'next-sale', '', { icon: 'cart' })}${ghost(t('plugin.trade.collect'), 'trade-collect', { icon: 'inbox' })}${ghost(t('plugin.trade.expense'), 'cash-move', { icon: 'cash' })}</div>`
   }
 
   function renderOverview(): Markup {
