@@ -65,7 +65,7 @@ export function createCancelSheet(client: CancelClient) {
       html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => radioChip('outcome', outcome, t(`orders.outcome.${outcome}`), outcome === first))}</div></div>`
     const methodField =
       isRefund(first) &&
-      html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}${colleagueDrawer(client)}</div>`
+      html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}${colleagueDrawer(client, 'refund.drawer')}</div>`
     const shiftNotice = heldAmount > 0 && lacksShift(client) && notice(t('orders.cancelNeedsShift'), 'warn')
     const body = html`${shiftNotice}${headlineAmount({ label: t('value.deposit'), amount: money(heldAmount), notes: [details] })}<p data-order-policy-says="${proposal.outcome}">${policyTexts.filter(Boolean).join(' ')}</p>${choice}${methodField}${reasonField(t('value.reason'), { value: typedReason })}`
 

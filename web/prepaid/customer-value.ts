@@ -235,7 +235,7 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
       full: true,
       options: methodOptions,
     })
-    const body = html`${figure}${amountField}${methodField}${colleagueDrawer(client)}${reasonField(t('value.reason'), { value: defaultReason })}`
+    const body = html`${figure}${amountField}${methodField}${colleagueDrawer(client, 'refund.drawer')}${reasonField(t('value.reason'), { value: defaultReason })}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = typedAmount(form)
       if (!Number.isInteger(amount) || amount < 1 || amount > remaining) {

@@ -7,8 +7,11 @@ import { staffName } from './staff-name.ts'
 export type DrawerNameClient = Pick<Client, 'state' | 'envelope' | 'actor' | 'currentShift'>
 
 /** Names the drawer that counts the cash if it is a colleague's at another till: the office has none of its own. */
-export function colleagueDrawer({ state, envelope, actor, currentShift }: DrawerNameClient): Markup | false {
+export function colleagueDrawer(
+  { state, envelope, actor, currentShift }: DrawerNameClient,
+  textKey: 'shift.colleagueDrawer' | 'refund.drawer' = 'shift.colleagueDrawer',
+): Markup | false {
   const shift = currentShift()
   if (!shift || shift.deviceId === envelope?.deviceId || shiftKeeper(shift) === actor()) return false
-  return html`<p class="muted">${t('shift.colleagueDrawer', { name: staffName(state, shiftKeeper(shift)) })}</p>`
+  return html`<p class="muted">${t(textKey, { name: staffName(state, shiftKeeper(shift)) })}</p>`
 }
