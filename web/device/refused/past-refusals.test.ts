@@ -30,6 +30,16 @@ test.each([
   },
 )
 
+test('a waiter’s phone keeps the refused removal of a dish that guests may have paid for, until the shift is closed', () => {
+  const removal = command('ticket.save', { id: 't1', lines: [], changedFrom: { lines: [{ id: 'a', quantity: 1 }] } })
+  const rejected = [{ id: 'r1', code: 'TICKET_CLOSED', command: removal }]
+  const pastIds = (status: string, profile?: string) => {
+    const state = { ...shop(), shifts: [{ status, openedAt: NOON }] }
+    return pastRefusalIds({ state, outbox: [], rejected, principal: { profile } } as unknown as Envelope)
+  }
+  expect([pastIds('open', 'waiter'), pastIds('closed', 'waiter'), pastIds('open')]).toEqual([[], ['r1'], ['r1']])
+})
+
 test('a refused shift is kept as long as the deposit of an order names it', () => {
   const opened = { id: 'r1', code: 'SHIFT_ALREADY_OPEN', command: command('shift.open', { id: 'early' }) }
   const order = command('engagement.save', { deposit: { shiftId: 'early' } })

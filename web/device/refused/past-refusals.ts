@@ -143,12 +143,15 @@ const isOrderPast: PastCheck = ({ command }, { envelope }) => {
 /** Nothing was added, and the changed dishes are on no open ticket any more. */
 const isChangePast: PastCheck = (
   { command, code },
-  { envelope: { state }, isExpected, hasOpenDishes, areExpected },
+  { envelope: { state, principal }, isExpected, hasOpenDishes, areExpected },
 ) => {
   const { data } = command
   if (!MOVED_CODES.includes(code) && hasOpenDishes(data.id)) return false
   // The changed dishes may be paid, or on another bill.
-  const { added, touched } = lineChanges(command)
+  const { added, removed, touched } = lineChanges(command)
+  // Waiters' phones hold no receipts: until the drawers are counted, people check whether the guests paid for these dishes.
+  const isUncounted = state.shifts.some(({ status, openedAt }) => status === 'open' && openedAt <= command.at)
+  if (removed.length && principal?.profile === 'waiter' && isUncounted) return false
   const isKnown = data.changedFrom
     ? ticketsHolding(state, data.id, withUnsplitIds(state, data.id, touched)).length > 0
     : hasOpenDishes(data.id)
