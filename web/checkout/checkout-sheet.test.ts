@@ -819,6 +819,18 @@ describe('the payment page', () => {
     tap('pay-exact')
     await expect(tap('pay-part')).rejects.toThrow('Save the ticket first')
   })
+
+  test('refuses a share while the discount isn’t saved, so that the other guests get it too', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 6 }] }
+    state = run(state, command('ticket.save', ticket))
+    const { tap, type, page, sent, tried } = till(state, { basket: state.tickets[0]?.lines ?? [] })
+    Object.assign(page, { currentTicket: 't1', basketDiscount: { type: 'fixed', value: 50_000 } })
+    tap('checkout')
+    type(1, '60000')
+    await expect(tap('pay-part')).rejects.toThrow('Save the ticket first')
+    // No manager has to approve it for nothing.
+    expect([tried, sent]).toEqual([[], []])
+  })
 })
 
 test('a sale returns the part of a paid share that exceeds the bill after a dish was removed', async () => {

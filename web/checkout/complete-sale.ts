@@ -312,6 +312,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       const { held } = session
       try {
         if (!(await syncSheet(session, sharesToTake))) return
+        // Before a manager approves a discount that can't be taken along yet.
+        if (sharesToTake(session).length) savedTicket(client)
         // Checked before the first share: after it, the price can't change any more.
         if (!(await approveSale(session, {}, sharesToTake))) return
         const shares = sharesToTake(session)

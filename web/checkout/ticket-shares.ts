@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isConfirmedByCashier } from '../../shared/payments/received-money.ts'
@@ -36,7 +37,15 @@ export function savedTicket({ state, page }: Pick<Client, 'state' | 'page'>): Ti
   // Slips that were sent to the kitchen meanwhile don't count as a change.
   const lines = ticket && withKitchenData(ticket, { lines: [...page.basket] }).lines
   const sameLines = ticket && JSON.stringify(ticket.lines) === JSON.stringify(lines)
-  if (!sameLines || (ticket.customerId || '') !== page.customerId) throw new Error(t('ticketPay.saveFirst'))
+  // The basket is emptied after the share: the other guests would lose a discount, and the kitchen a note.
+  const hasSameTerms =
+    ticket &&
+    (ticket.customerId || '') === page.customerId &&
+    isEqualJson(ticket.discount ?? 0, page.basketDiscount) &&
+    (ticket.redeemedPoints ?? 0) === page.redeemedPoints &&
+    (ticket.note ?? '') === page.basketNote &&
+    (!page.orderTypePick || page.orderTypePick === ticket.orderTypeId)
+  if (!sameLines || !hasSameTerms) throw new Error(t('ticketPay.saveFirst'))
   return ticket
 }
 
