@@ -776,6 +776,23 @@ describe('the payment page', () => {
     expect(log.at(-1)).toBe('conflict')
   })
 
+  test('asks before a ticket is paid without the discount that another till gave since', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 2 }] }
+    const opened = run(state, command('ticket.save', ticket))
+    const { tap, page, sent, log, confirm, runElsewhere } = till(opened, { basket: ticket.lines })
+    const ticketVersion = opened.tickets[0]?.version ?? null
+    Object.assign(page, { currentTicket: 't1', ticketLines: ticket.lines, ticketRevision: 1, ticketVersion })
+    tap('checkout')
+    const discount = { type: 'percent', value: 10, name: 'Regular' }
+    const lines = [...ticket.lines, { id: 'l2', itemId: 'coffee', quantity: 1 }]
+    runElsewhere('ticket.save', { ...ticket, lines, discount, expectedRevision: 1 })
+    await confirm()
+    expect([log.at(-1), sent]).toEqual(['conflict', []])
+    // A card terminal may have taken the old price already.
+    await confirm()
+    expect(sent.map(({ type }) => type)).toEqual(['sale.complete'])
+  })
+
   test('refuses to take money for a ticket that was merged into another one', async () => {
     const [one, two] = ['t1', 't2'].map((id) => ({ id, name: id, lines: [{ id, itemId: 'coffee', quantity: 1 }] }))
     const { tap, page, sent, confirm, runElsewhere } = till(

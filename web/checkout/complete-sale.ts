@@ -4,8 +4,9 @@ import { findById } from '../../shared/core/validate.ts'
 import { listedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
+import { openTotal } from '../../shared/tickets/open-total.ts'
 import { paidSoFar } from '../../shared/tickets/ticket-shares.ts'
-import { currentOrderId } from '../client/basket.ts'
+import { currentOrderId, isBasketUnchanged } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { chooseCategory, keepSheetOpen, searchFor } from '../client/on-screen.ts'
@@ -99,6 +100,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   )
   /** Sessions that are being submitted, to ignore a second tap. */
   const submitting = new WeakSet<PaySession>()
+  /** Sessions whose cashier was asked about a lower price. Only once, since a card may have paid the earlier one. */
+  const askedSessions = new WeakSet<PaySession>()
 
   async function runOnce(work: (session: PaySession) => Promise<void>): Promise<void> {
     const session = sheet.session()
@@ -160,6 +163,20 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return (ticket.revision ?? 0) === ticketRevision
   }
 
+  /**
+   * True if others made these dishes cheaper since the order was opened here, for example by a discount. The guests
+   * would pay too much.
+   */
+  function hasBecomeCheaper({ basket, rows, priced, pricedAt }: PaySession): boolean {
+    const ticket = findById(client.state.tickets, page.currentTicket)
+    const isChanged = ticket !== undefined && (ticket.revision ?? 0) !== page.ticketRevision
+    if (!isChanged || !isBasketUnchanged(page) || rows.some(isReceived)) return false
+    // Dishes that were added since stay open.
+    const lines = ticket.lines.filter(({ id }) => basket.some((line) => line.id === id))
+    const total = openTotal(deps.basket.catalogState(), { ...ticket, lines }, page.activeStore, pricedAt)
+    return total < priced.sale.total
+  }
+
   /** False if others paid a share, which must be read first. Received money is booked all the same. */
   function canCollect(session: PaySession, selectRows: SelectRows = allRows): boolean {
     if (!updateShares(session)) return true
@@ -185,7 +202,9 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       return false
     }
     if (sheet.session() !== session || !sheet.checkPrice()) return false
-    if (!isTicketCurrent() && deps.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })) return false
+    const isCheaper = !askedSessions.has(session) && hasBecomeCheaper(session)
+    if (isCheaper) askedSessions.add(session)
+    if ((isCheaper || !isTicketCurrent()) && deps.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })) return false
     return canCollect(session, selectRows)
   }
 
