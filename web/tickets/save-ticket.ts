@@ -6,7 +6,14 @@ import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-dat
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isFixedDiscount } from '../../shared/tickets/split.ts'
-import { currentOrderId, isPickup, type PickupLine, spliceLines, startNewOrder } from '../client/basket.ts'
+import {
+  currentOrderId,
+  isBasketUnchanged,
+  isPickup,
+  type PickupLine,
+  spliceLines,
+  startNewOrder,
+} from '../client/basket.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
@@ -120,11 +127,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const by = stored?.updatedBy ? staffName(client.state, stored.updatedBy) : t('ticket.conflictSomeone')
     const at = stored?.updatedAt ? formatDate(stored.updatedAt) : ''
     const changed = { name: stored?.name || data.name, revision: stored?.revision ?? 0, by, at }
-    const body = html`${notice(t('ticket.conflictNotice', changed), 'warn')}${listRow({
+    const keepRow = listRow({
       title: t('ticket.conflictKeep'),
       subtitle: t('ticket.conflictKeepHelp', { count: data.lines.length }),
       action: 'ticket-conflict-keep',
-    })}`
+    })
+    // The guests would have each dish twice if nothing was changed here.
+    const body = html`${notice(t('ticket.conflictNotice', changed), 'warn')}${!isBasketUnchanged(page) && keepRow}`
     const reload = () => {
       // Lines that were added here are kept.
       const newLines = addedLines()

@@ -193,6 +193,18 @@ test('a ticket changed at another till isn’t overwritten, and this till’s or
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
 
+test('only dishes that were changed here can become a new order after another till changed the ticket', () => {
+  const { ui, tap, client } = till()
+  const keepOffers: boolean[] = []
+  const showModal = (_title: string, body: unknown) => keepOffers.push(String(body).includes('ticket-conflict-keep'))
+  Object.assign(client, { showModal })
+  ui.loadTicket('t4')
+  ui.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })
+  tap('tea')
+  ui.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })
+  expect(keepOffers).toEqual([false, true])
+})
+
 test('taking the latest version of a ticket keeps the dishes that were added here, once', async () => {
   const { ui, tap, page, confirm, elsewhere, quantities } = till()
   const save = async () => {
