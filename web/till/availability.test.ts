@@ -6,6 +6,7 @@ import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { createAvailabilityUI } from './availability.ts'
 import { fakeTill } from './fake-till.ts'
+import { ALL_ITEMS } from './tile-catalogue.ts'
 
 /** The shop's clock shows 12:00. */
 function bar(...commands: ReturnType<typeof command>[]) {
@@ -36,6 +37,7 @@ function bar(...commands: ReturnType<typeof command>[]) {
     editItem: () => undefined,
     showStock: () => undefined,
   })
+  Object.assign(till.availability, { arrange: availability.arrange })
   return { ...till, availability, typed, sent, asked }
 }
 
@@ -147,13 +149,13 @@ test('new items come last if the tiles were arranged by hand', () => {
     item('second', 1, { sortOrder: 20 }),
     item('first', 1, { sortOrder: 10 }),
   ]
-  expect(availability.arrange(tiles as never).map(({ id }) => id)).toEqual(['first', 'second', 'new'])
+  expect(availability.arrange(tiles as never, ALL_ITEMS).map(({ id }) => id)).toEqual(['first', 'second', 'new'])
 })
 
 test('during a sale, tiles show a new order only if they are arranged at this till', () => {
   const { availability, basket, tap, client } = bar()
   const { items } = client.state
-  const order = () => availability.arrange(basket.tileState().items).map(({ id }) => id)
+  const order = () => availability.arrange(basket.tileState().items, ALL_ITEMS).map(({ id }) => id)
   const before = order()
   tap('tea')
   const arranged = items.map((row, index) => ({ ...row, sortOrder: 10 * (items.length - index) }))
@@ -165,4 +167,16 @@ test('during a sale, tiles show a new order only if they are arranged at this ti
   expect(order()).toEqual(before.toReversed())
   toggleArranging()
   expect(order()).toEqual(before.toReversed())
+})
+
+test('a search from another category finds a dish only during its hours if the store hides it otherwise', () => {
+  const till = bar()
+  const { state } = till.client
+  const stores = state.stores.map((store) => ({ ...store, outOfHours: 'hide' as const }))
+  till.client.state = { ...state, stores, categories: [{ id: 'drinks', name: 'Drinks' }] }
+  Object.assign(till.page, { category: 'drinks', search: 'cake' })
+  const isFound = () => till.screen.pages.pos().text.includes('data-id="cake"')
+  expect(isFound()).toBe(false)
+  till.clock.now = '2026-03-02T08:00:00.000Z'
+  expect(isFound()).toBe(true)
 })

@@ -156,12 +156,12 @@ export function createAvailabilityUI(client: SheetClient, deps: AvailabilityDeps
   }
 
   /**
-   * Starts a drawing with these items. Returns them in the order of their tiles, without those that aren't sold at this
-   * hour if the store hides them.
+   * Starts a drawing with these items of a category. Returns them in the order of their tiles, without those that aren't
+   * sold at this hour if the store hides them.
    */
-  function arrange(items: readonly Item[]): readonly Item[] {
+  function arrange(items: readonly Item[], category: string): readonly Item[] {
     begin()
-    const ordered = order.arrange(items)
+    const ordered = order.arrange(items, category)
     const { state } = client
     if (order.editing() || storeOutOfHours(state, page.activeStore) !== 'hide') return ordered
     const at = client.now()

@@ -23,10 +23,9 @@ export function createTileOrder(client: SheetClient, document: Document) {
 
   const favorites = () => storeFavorites(client.state, page.activeStore)
   const isFavorite = (itemId: string) => favorites().some((row) => row.itemId === itemId)
-  const isFavoritesTab = () => page.category === FAVORITES
 
-  function arrange(items: readonly Item[]): readonly Item[] {
-    if (isFavoritesTab()) {
+  function arrange(items: readonly Item[], category: string): readonly Item[] {
+    if (category === FAVORITES) {
       return favorites().flatMap((row, index, all) => {
         // Favourites may include several variants of an item, which has one tile.
         const isFirst = all.findIndex((other) => other.itemId === row.itemId) === index
@@ -61,7 +60,7 @@ export function createTileOrder(client: SheetClient, document: Document) {
 
   /** Saves the order of the tiles. */
   function commitOrder(ids: readonly string[], earlierRects: TileRects): Promise<void> {
-    if (isFavoritesTab()) {
+    if (page.category === FAVORITES) {
       const rows = ids.flatMap((id) => favorites().filter((row) => row.itemId === id))
       return setFavorites(rows, earlierRects)
     }

@@ -14,7 +14,7 @@ import type { Basket } from './basket.ts'
 import { createCategoryRow } from './category-row.ts'
 import { installLineSwipe } from './line-swipe.ts'
 import type { TileSize, TillPreferences } from './preferences.ts'
-import { ALL_ITEMS, sortByPlace } from './tile-catalogue.ts'
+import { ALL_ITEMS } from './tile-catalogue.ts'
 import { createTileGrid, type TileClient } from './tile-grid.ts'
 import { installTileTouch } from './tile-touch.ts'
 import { createBasketPane, type PaneClient, type PaneDeps } from './till-basket-pane.ts'
@@ -96,11 +96,12 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   }
 
   function gridParts() {
-    const matching = tiles.matching(page.category, availability.editing)
-    const inCategory = availability.arrange(matching)
+    const findItems = (category: string) =>
+      availability.arrange(tiles.matching(category, availability.editing), category)
+    const inCategory = findItems(page.category)
     // If the category has no match, search all items.
     const isOtherCategory = !inCategory.length && page.search !== '' && page.category !== ALL_ITEMS
-    const ordered = isOtherCategory ? sortByPlace(tiles.matching(ALL_ITEMS, availability.editing)) : inCategory
+    const ordered = isOtherCategory ? findItems(ALL_ITEMS) : inCategory
     const drawnItems = ordered.slice(0, page.listLimit)
     const ids = drawnItems.map((item) => item.id)
     const facts = (item: Item) => availability.tile(item, ids)
