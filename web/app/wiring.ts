@@ -96,7 +96,7 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
     page,
     sheets,
     isLocked: () => !client.envelope || identity.locked(),
-    fallbackView: platform.host === 'console' ? identity.homeView : identity.fallbackView,
+    fallbackView: identity.fallbackView,
     showReplacement() {
       const replacement = core.extensions.at('page').find(({ key, isShown }) => key === page.view && !isShown())
       replacement?.show()

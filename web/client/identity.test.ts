@@ -112,6 +112,21 @@ test('in the office of a till, managers are offered the figures of their own sto
   expect(['main', 'ubud'].map(figuresAllowed)).toEqual([true, false])
 })
 
+test.each([
+  ['console', 'owner', 'dashboard'],
+  ['app', 'owner', 'pos'],
+  ['app', 'stock', 'staff-activity'],
+] as const)('in the %s, the role “%s” falls back to the page “%s”', (host, role, expected) => {
+  const state = shop({ staff: [{ id: 'mila', name: 'Mila', role }] })
+  const { fallbackView } = createIdentity({
+    page: Object.assign(createPageMemory(), { currentStaff: 'mila' }),
+    envelope: () => ({ version: 1, state, outbox: [], deviceId: 'd', demo: true }),
+    ...inApp,
+    host,
+  })
+  expect(fallbackView()).toBe(expected)
+})
+
 test('an order without any dish leaves its table if another store is chosen, and keeps its customer', () => {
   const page = createPageMemory()
   startOrderAt(page, 'Table 3', { tableId: 't3', covers: 2 })

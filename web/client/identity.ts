@@ -89,7 +89,8 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
   function fallbackView(): string {
     const profilePage = profileView()
     if (profilePage) return profilePage
-    const defaultPage = role() === 'stock' ? 'staff-activity' : 'pos'
+    const officePage = host === 'console' ? homeOf(role()) : undefined
+    const defaultPage = officePage ?? (role() === 'stock' ? 'staff-activity' : 'pos')
     return canView(defaultPage) ? defaultPage : (navigationKeys().find(canView) ?? 'timeclock')
   }
 
