@@ -58,8 +58,9 @@ function business(overrides: Partial<State> = {}): State {
 
 const TIPPED = {
   sales: run(business(), sell(['coffee'], 10_000, { id: 's', customerId: 'c' })).sales,
-  tips: [{ saleId: 's', amount: 2_000 }],
+  tips: [{ id: 'tip', saleId: 's', amount: 2_000 }],
 } as unknown as Partial<State>
+const TIPPED_REFUND = { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], refundTip: true }
 
 function withRole(id: string, changes: Partial<Role>): Role[] {
   return DEFAULT_ROLES.map((role) => (role.id === id ? { ...role, ...changes } : role))
@@ -183,8 +184,13 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
   ['a refund by a cashier needs approval', needs('cashier', 'sale.refund', { saleId: 's' }), [{ action: 'refund' }]],
   [
     'a refund with its tip needs approval for both',
-    needs('cashier', 'sale.refund', { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], refundTip: true }, TIPPED),
+    needs('cashier', 'sale.refund', TIPPED_REFUND, TIPPED),
     [{ action: 'refund', amount: 12_000 }],
+  ],
+  [
+    'a refund needs no approval for a tip that another till has added meanwhile',
+    needs('cashier', 'sale.refund', { ...TIPPED_REFUND, seen: [] }, TIPPED),
+    [{ action: 'refund', amount: 10_000 }],
   ],
   [
     'paying a ticket needs approval if its guests get money back',

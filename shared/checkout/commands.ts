@@ -9,6 +9,7 @@ import { saleTipTotal, tipCommand } from '../sale/tips.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, shopInDataAndRow, shopOfSale } from '../state/shops.ts'
 import { archiveCommand } from './archive.ts'
+import { stateAsSeen } from './as-seen.ts'
 import { saleApproval, saleComplete } from './complete.ts'
 import { repaySale } from './corrections.ts'
 import { surplusToReturn } from './pay-basket.ts'
@@ -36,8 +37,9 @@ export const SALE_COMMANDS = {
     refuses: voidOfClosedShift,
     givesBack(state, data) {
       const { total, valueTotal = 0 } = refundPreview(state, data)
-      const tip = data.refundTip === true ? saleTipTotal(state, refundableSale(state, data.saleId)) : 0
-      return total + valueTotal + tip
+      if (!data.refundTip) return total + valueTotal
+      const knownState = stateAsSeen(state, String(data.saleId), data.seen)
+      return total + valueTotal + saleTipTotal(knownState, refundableSale(knownState, data.saleId))
     },
     practised: true,
   },

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { refundedAmount } from '../../shared/access/approval-needs.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../client/client.ts'
@@ -22,6 +23,9 @@ const deps = {
   autoDrawer: async () => undefined,
 } satisfies Partial<RefundDeps>
 
+/** What a manager approves, for each refund that was sent. */
+const approvedAmounts: unknown[] = []
+
 type Sheet = 'voidSale' | 'refundSale'
 
 /** Submits a sheet of the sale on this till, which gets `remoteState` by its next sync. */
@@ -43,6 +47,7 @@ async function stateAfter(sheet: Sheet, remoteState: State, localState: State, v
     sync: async () => void Object.assign(client, { state: remoteState }),
     async command(type: string, data: object) {
       const made = command(type, { ...data })
+      approvedAmounts.push(refundedAmount(client.state, made))
       Object.assign(client, { state: run(client.state, made) })
       return made
     },
@@ -89,12 +94,18 @@ test('voiding a sale on account is refused if its debt has just been settled, re
   await expect(stateAfterVoid(run(owing, lost), owing)).rejects.toThrow('written off in the meantime')
 })
 
+const tipsOn = { ...sold, stores: sold.stores.map((store) => ({ ...store, tipsEnabled: true })) }
+const tipped = run(tipsOn, command('sale.tip', { saleId: 's1', methodId: 'cash', amount: 5_000, shiftId: 'of-ana' }))
+
 test('refunding a whole sale gives back its tip if this is chosen', async () => {
-  const tipsOn = { ...sold, stores: sold.stores.map((store) => ({ ...store, tipsEnabled: true })) }
-  const tipped = run(tipsOn, command('sale.tip', { saleId: 's1', methodId: 'cash', amount: 5_000, shiftId: 'of-ana' }))
   const refundedTip = async (refundTip: boolean) => {
     const values = { 'refund-0': '1', refundMethod: 'cash', refundTip }
     return (await stateAfter('refundSale', tipped, tipped, values)).sales.at(-1)?.tip
   }
   expect([await refundedTip(true), await refundedTip(false)]).toEqual([5_000, undefined])
+})
+
+test('the approval of a void includes its tip', async () => {
+  expect((await stateAfterVoid(tipped, tipped)).sales.at(-1)?.tip).toBe(5_000)
+  expect(approvedAmounts.at(-1)).toBe(30_000)
 })

@@ -54,7 +54,9 @@ export function createVoidSheet(
       const way = String(values.refundMethod ?? defaultWay)
       // Sent explicitly, since another till may have changed the payment methods meanwhile.
       const payments = refundPayments(sale, refundBy(way), way)
-      const data = { void: true, lines, ...payments, ...reason, ...(note && { note }) }
+      // A void gives back the tip in any case. With `refundTip`, its approval includes it.
+      const tip = isTipped && { refundTip: true }
+      const data = { void: true, lines, ...payments, ...tip, ...reason, ...(note && { note }) }
       await recordRefund(sale, state, data, t('voids.saleDone'))
     }
     client.showModal(t('voids.saleTitle'), body, submit, {
