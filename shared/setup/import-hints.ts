@@ -53,13 +53,12 @@ export function guessColumns(headings: readonly string[], columns: readonly stri
   })
 }
 
-/** Lists the unknown headings with the column that each resembles, if any: "“Harga” → price, “Durasi”". */
+/** Lists the unknown headings once, with the column that each resembles, if any: "“Harga” → price, “Durasi”". */
 export function headingHints(headings: readonly string[], columns: readonly string[]): string {
   const guesses = guessColumns(headings, columns)
-  return headings
-    .flatMap((heading, index) => {
-      if (columns.includes(heading)) return []
-      return guesses[index] ? `“${heading}” → ${guesses[index]}` : `“${heading}”`
-    })
-    .join(', ')
+  const hints = headings.flatMap((heading, index) => {
+    if (columns.includes(heading)) return []
+    return guesses[index] ? `“${heading}” → ${guesses[index]}` : `“${heading}”`
+  })
+  return [...new Set(hints)].join(', ')
 }

@@ -220,9 +220,10 @@ test('an item import suggests corrections for unreadable cells, and reports name
   expect(columns('Nama Barang;Harga Jual;Harga Beli;Stok')).toBe(
     '“Nama Barang” → name, “Harga Jual” → price, “Harga Beli” → cost, “Stok” → stock',
   )
+  expect(columns('Nama;Harga;;')).toBe('“Nama” → name, “Harga” → price, “”')
   expect(columns('Layanan;Harga;Durasi;Modal')).toBe('“Layanan” → name, “Harga” → price, “Durasi”, “Modal” → cost')
   const list =
-    'Nama Barang;Harga Jual;Stok;Aktif\nKaos;Rp 85.000;10;ya\nTopi;65rb;;tidak\nSandal;12.5;;\nPaku;2000;22,5;'
+    'Nama Barang;Harga Jual;Stok;Aktif;;\nKaos;Rp 85.000;10;ya;;\nTopi;65rb;;tidak;;\nSandal;12.5;;;;\nPaku;2000;22,5;;;'
   const { items, errors } = itemImport(list, createState(), {
     at: LATER,
     uid: () => `${Math.random()}`,

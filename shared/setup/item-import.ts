@@ -71,13 +71,14 @@ const SKIPPED_COLUMN = ''
 function readHeader(header: readonly string[], usesHints: boolean): ImportColumn[] {
   const headings = header.map((name) => name.trim())
   const names = usesHints ? guessColumns(headings, COLUMNS).map((name) => name ?? SKIPPED_COLUMN) : headings
-  const columns = names.filter((name) => !usesHints || name !== SKIPPED_COLUMN)
+  // Other programs' files often have several empty or unknown headings that are the same.
+  const columns = names.filter((name) => COLUMNS.includes(name))
   if (new Set(columns).size < columns.length) refuseImport('csv.duplicateHeaders')
   if (!names.includes('name') || !names.includes('price')) {
     refuseImport('csv.requiredColumns', { columns: headingHints(names, COLUMNS) })
   }
-  const unknown = usesHints ? [] : columns.filter((name) => !COLUMNS.includes(name))
-  if (unknown.length) refuseImport('csv.unknownColumns', { columns: headingHints(names, COLUMNS) })
+  if (!usesHints && columns.length < names.length)
+    refuseImport('csv.unknownColumns', { columns: headingHints(names, COLUMNS) })
   return names as ImportColumn[]
 }
 
