@@ -70,11 +70,20 @@ function returnedComponents(earlier: ReadonlyArray<readonly FrozenComponent[] | 
   return sumsBy(returned, (component) => [componentKey(component), component.totalQuantity])
 }
 
+/** What was paid of the price, without taxes and charges that were added to it. */
+const paidPrice = ({ taxable, serviceCharge, pricesInclude }: SaleLine | RefundLine): number =>
+  taxable + (pricesInclude ? serviceCharge : 0)
+
 /**
  * Computes the refund for a quantity of one sold line. Each figure is the share of everything refunded so far, less
  * earlier refunds, so that all refunds of a line add up exactly to what was sold.
  */
-function refundLine(sold: SaleLine, quantity: number, earlier: readonly RefundLine[]): Omit<RefundLine, 'id'> {
+function refundLine(
+  { thirdParty }: State,
+  sold: SaleLine,
+  quantity: number,
+  earlier: readonly RefundLine[],
+): Omit<RefundLine, 'id'> {
   const cumulative = roundQuantity(refundedQuantity(earlier) + quantity)
   const share = (amount: number | undefined, refundedAmount: (line: RefundLine) => number | undefined) =>
     prorate(amount ?? 0, cumulative, sold.quantity) - sum(earlier, refundedAmount)
@@ -94,10 +103,13 @@ function refundLine(sold: SaleLine, quantity: number, earlier: readonly RefundLi
   )
   const taxInclusive = sum(taxDetails, (detail) => (detail.included ? detail.amount : 0))
   const taxExclusive = sum(taxDetails, (detail) => (detail.included ? 0 : detail.amount))
-  const taxable = revenue + taxInclusive
   const discount = share(sold.discount, (line) => line.discount)
   const ticketDiscount = share(sold.ticketDiscount, (line) => line.ticketDiscount)
   const serviceCharge = share(sold.serviceCharge, (line) => line.serviceCharge)
+  // Third-party servers round price and tax apart: of two pieces at 33,000, one may return 33,001.
+  const taxable = thirdParty
+    ? revenue + taxInclusive
+    : share(paidPrice(sold), paidPrice) - (sold.pricesInclude ? serviceCharge : 0)
   const orderFee = share(sold.orderFee, (line) => line.orderFee)
 
   const { unitId, unitName, unitFactor } = sold
@@ -138,7 +150,12 @@ function refundLine(sold: SaleLine, quantity: number, earlier: readonly RefundLi
 /** Archived receipts may have fractions of items that aren't weighed. */
 export const isDivisible = ({ soldByWeight, quantity }: SaleLine) => soldByWeight || !Number.isInteger(quantity)
 
-function refundLines(sale: EffectiveSale, refunds: readonly RefundRow[], entries: readonly SentEntry[]): RefundLine[] {
+function refundLines(
+  state: State,
+  sale: EffectiveSale,
+  refunds: readonly RefundRow[],
+  entries: readonly SentEntry[],
+): RefundLine[] {
   const lineIds = new Set<number>()
   return entries.map(({ entry, path }, index) => {
     const data = allowKeys(entry, REFUND_LINE_KEYS, path)
@@ -157,7 +174,7 @@ function refundLines(sale: EffectiveSale, refunds: readonly RefundRow[], entries
     }
     return {
       id: index + 1,
-      ...refundLine(sold, quantity, earlier),
+      ...refundLine(state, sold, quantity, earlier),
       ...(!restock && { restocked: false }),
       ...(sold.ext && { ext: clone(sold.ext) }),
       ...(sold.taxClass && { taxClass: sold.taxClass }),
@@ -175,7 +192,7 @@ export function refundedLines(
 ) {
   const [value, goods] = splitValueEntries(sale, entries)
   const valueLines = valueRefundLines(state, sale, value, at)
-  const lines = refundLines(sale, refunds, goods)
+  const lines = refundLines(state, sale, refunds, goods)
   return {
     lines,
     total: sum(lines, (line) => line.total),

@@ -37,6 +37,10 @@ function cafe(more: Partial<State> = {}): State {
   })
 }
 
+const ppn = { id: 'tax', name: 'PPN', rate: 11, included: true }
+const pb1 = { id: 'tax', name: 'PB1', rate: 10, kind: 'pb1' as const }
+const inclusiveStore = { id: 'main', name: 'Main', serviceChargeRate: 5, pricesInclude: 'all' as const }
+
 describe('refunding a sale', () => {
   it('in three steps adds up to the sale exactly', () => {
     const discount = { type: 'fixed' as const, value: 2_000, name: 'Regular' }
@@ -65,6 +69,16 @@ describe('refunding a sale', () => {
     expect(stockOf(after, 'beans')).toBe(10)
     expect(after.customers[0]).toMatchObject({ points: 0, totalSpent: 0, visits: 1 })
     expect(refundStatus(after, 's1')).toMatchObject({ status: 'refunded', remainingTotal: 0 })
+  })
+
+  it.each([
+    ['a tax', {}, [33_000, 33_000]],
+    ['service and PB1', { taxes: [pb1], stores: [inclusiveStore] }, [33_000, 33_000]],
+    ['a tax, at a third-party server,', { thirdParty: true as const }, [33_001, 32_999]],
+  ])('divides a price that includes %s between two pieces', (_, more, totals) => {
+    const before = shop({ taxes: [ppn], items: [item('soy', 33_000, { taxIds: ['tax'] })], ...more })
+    const after = run(before, sell([{ itemId: 'soy', quantity: 2 }]), give([line(1)]), give([line(1)]))
+    expect(refundsIn(after).map(({ total }) => total)).toEqual(totals)
   })
 
   it('stores only the fields that apply, in a fixed order', () => {
