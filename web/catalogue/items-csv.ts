@@ -213,7 +213,7 @@ export function createItemsCSV(client: CsvClient) {
       finishSheet(client, t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summaryNotice(result)}${namesakesNotice(result)}${freeItemsNotice(result)}${outOfStockNotice(result)}${keptStockNotice(result)}${errorList(result, usesHints)}${takenCodesNotice(result)}${correctButton}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summaryNotice(result)}${namesakesNotice(result)}${freeItemsNotice(result)}${outOfStockNotice(result)}${keptStockNotice(result)}${takenCodesNotice(result)}${errorList(result, usesHints)}${correctButton}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, importRows, {
       wide: true,
       submit: t('import.submit'),
