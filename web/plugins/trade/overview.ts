@@ -2,6 +2,7 @@ import { compareStrings } from '../../../shared/core/groups.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { receiptName } from '../../../shared/documents/source.ts'
 import { type TradeDay, type TradeSummary, tradeSummary } from '../../../shared/plugins/trade/figures.ts'
+import { effectivePayments } from '../../../shared/receipts/records.ts'
 import type { ReceiptRow } from '../../../shared/receipts/rows.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
@@ -168,9 +169,9 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     return panel(t('plugin.trade.topBuyers'), listOrEmpty(topRows), allButton)
   }
 
-  function paymentName({ type, payments }: ReceiptRow): string {
-    if (type === 'REFUND') return t('sales.refund')
-    const [first, ...furtherPayments] = payments ?? []
+  function paymentName(sale: ReceiptRow): string {
+    if (sale.type === 'REFUND') return t('sales.refund')
+    const [first, ...furtherPayments] = effectivePayments(client.state, sale)
     if (!first) return ''
     return furtherPayments.length
       ? t('plugin.trade.split')
