@@ -6,15 +6,18 @@ const YES = /^(y|ya|yes|oui|aktif|active|on|benar|v|x|✓)$/i
 const NO = /^(t|tidak|no|n|non|nonaktif|inactive|off|salah|-)$/i
 const THOUSANDS = /^([\d.,]+) ?(rb|ribu|k)$/i
 
-/** "Rp 18.000,00" and "18rb" give 18000, "1.500rb" gives 1500000; an ambiguous text gives nothing. */
-export function amountHint(cell: string): string | undefined {
+/**
+ * "Rp 18.000,00" and "18rb" give 18000, "1.500rb" gives 1500000; an ambiguous text gives nothing. Other programs save
+ * average costs with decimals: these are rounded. 833.33 may also be 833,330 that a spreadsheet has shortened.
+ */
+export function amountHint(cell: string, isCost = false): string | undefined {
   const text = cell.replace(/^(rp|idr)\.?\s*|\s*(rp|idr)$|,-$/gi, '').trim()
   const [, thousands] = THOUSANDS.exec(text) ?? []
   const [, whole, decimals = '0'] = /^(\d{1,3}(?:[., ]\d{3})*|\d+)(?:[.,](\d{1,2}))?$/.exec(thousands ?? text) ?? []
   if (!whole) return undefined
   const value = Number(`${whole.replace(/\D/g, '')}.${decimals}`)
   if (thousands) return value > 0 ? String(Math.round(value * 1000)) : undefined
-  return Number.isInteger(value) ? String(value) : undefined
+  return Number.isInteger(value) || (isCost && value >= 1000) ? String(Math.round(value)) : undefined
 }
 
 export function booleanHint(cell: string): string | undefined {
@@ -22,9 +25,12 @@ export function booleanHint(cell: string): string | undefined {
   return NO.test(cell) ? 'false' : undefined
 }
 
-/** A stock figure as other tills export it: "24" or "2,5". */
+const QUANTITY = /^(\d+|\d{1,3}(?:\.\d{3})+(?=,)|\d{1,3}(?:,\d{3})+(?=\.))(?:[.,](\d{1,2}))?$/
+
+/** A stock figure as other tills export it: "24", "2,5" or "1.250,00". "1.250" alone is ambiguous. */
 export function quantityHint(cell: string): number | undefined {
-  return /^\d+([.,]\d{1,2})?$/.test(cell) ? Number(cell.replace(',', '.')) : undefined
+  const [, whole, decimals = '0'] = QUANTITY.exec(cell) ?? []
+  return whole === undefined ? undefined : Number(`${whole.replace(/\D/g, '')}.${decimals}`)
 }
 
 /** The first match counts: "harga beli" is a cost, and any other "harga" a price. */

@@ -87,7 +87,7 @@ type Reader = (cell: string, context: CellContext, column: string) => unknown
  * cell is 0.
  */
 function readAmount(cell: string, { usesHints }: CellContext, column: string): number {
-  const hint = /^\d*$/.test(cell) ? cell : amountHint(cell)
+  const hint = /^\d*$/.test(cell) ? cell : amountHint(cell, column === 'cost')
   return hint === cell || (usesHints && hint) ? Number(hint) : refuseCell('csv.amount', column, cell, hint)
 }
 

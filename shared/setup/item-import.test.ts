@@ -5,6 +5,7 @@ import { Fault } from '../core/errors.ts'
 import type { State } from '../state/model.ts'
 import { upsert } from '../testing/entities.ts'
 import { command, deepFreeze, item, refusal, run, shop } from '../testing/shop.ts'
+import { quantityHint } from './import-hints.ts'
 import { itemImport } from './item-import.ts'
 import { createState } from './new-shop.ts'
 
@@ -203,11 +204,26 @@ test('an item import takes 5,000 rows, and refuses 9,000', () => {
   expect(refusal(() => read(file(9_000)))).toBe('csv.tooMany')
 })
 
+test.each([
+  ['24', 24],
+  ['2,5', 2.5],
+  ['1.250,00', 1_250],
+  ['1,250.5', 1_250.5],
+  ['1.250', undefined],
+  ['1.250.00', undefined],
+])('the stock figure %s of another program is read as %s', (cell, quantity) => {
+  expect(quantityHint(cell)).toBe(quantity)
+})
+
 test('an item import suggests corrections for unreadable cells, and reports names that exist already', () => {
   const cells = (text: string) => read(text).errors.map(({ cell }) => cell?.suggestion)
   const amounts = ['18.000', 'Rp 18.000,00', '18rb', '1,5k', '1.500rb', '18.5', 'tanya', 'IDR 1,250,000']
   expect(cells(csv([['name', 'price'], ...amounts.map((amount) => ['a', amount])]))).toEqual([
     ...['18000', '18000', '18000', '1500', '1500000', undefined, undefined, '1250000'],
+  ])
+  const costs = ['2.716,67', '2716.5', '833,33']
+  expect(cells(csv([['name', 'price', 'cost'], ...costs.map((cost) => ['a', '1', cost])]))).toEqual([
+    ...['2717', '2717', undefined],
   ])
   expect(cells('name,price,active\na,1,ya\nb,1,entah')).toEqual(['true', undefined])
   const columns = (header: string) => {
