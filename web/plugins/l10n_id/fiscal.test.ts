@@ -26,11 +26,12 @@ const sold = run(
 function taxPage(refused: string, status = 502, state = sold) {
   const asked: string[] = []
   let down = false
+  let now = '2026-04-02T04:00:00.000Z'
   const client = {
     state,
     envelope: { demo: false },
     page: { activeStore: 'main', view: 'fiscal' },
-    now: () => '2026-04-02T04:00:00.000Z',
+    now: () => now,
     money: (amount: number) => `Rp ${amount}`,
     networkDown: () => down,
     errorText: (error: Error) => error.message,
@@ -53,7 +54,10 @@ function taxPage(refused: string, status = 502, state = sold) {
   const network = (on: boolean) => {
     down = !on
   }
-  return { shown, asked, network, press: () => screen.actions['fiscal-reload']?.({} as HTMLElement) }
+  const setTime = (at: string) => {
+    now = at
+  }
+  return { shown, asked, network, setTime, press: () => screen.actions['fiscal-reload']?.({} as HTMLElement) }
 }
 
 test('the tax page shows the amount to pay though another part fails to load', async () => {
@@ -113,6 +117,15 @@ test('the tax page keeps its figures without a connection, and reloads them with
   network(true)
   await shown()
   expect(asked.length).toBeGreaterThan(before)
+})
+
+test('a tax page that stays open goes on to the next month to declare', async () => {
+  const { shown, asked, setTime } = taxPage('nothing')
+  await shown()
+  setTime('2026-05-02T04:00:00.000Z')
+  await shown()
+  const months = asked.filter((path) => path.includes('/monthly')).map((path) => /month=([\d-]+)/.exec(path)?.[1])
+  expect(months).toEqual(['2026-03', '2026-04'])
 })
 
 test('a month can’t be closed if the shop began with a later one', () => {

@@ -37,7 +37,7 @@ const loadedValue = <T>(part: Answer<T> | undefined): T | null => (part && 'valu
 export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMonth'>) {
   const { money } = client
   const fold = createFolds(deps.document)
-  let month = ''
+  let pickedMonth = ''
   let record: FiscalRecord | null = null
   let isLoading = false
   let isOutdated = false
@@ -49,7 +49,10 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
   const storeId = () => client.page.activeStore
   const currentTime = () => Date.parse(client.now())
   const currentMonth = () => fiscalMonth(client.now(), fiscalTimeZone(client.state, storeId()))
-  const isShown = (row: { storeId: string; month: string } | null) => row?.storeId === storeId() && row.month === month
+  /** The last full month, unless another one was picked. A page that stays open goes on to the next. */
+  const selectedMonth = () => pickedMonth || previousMonth(currentMonth())
+  const isShown = (row: { storeId: string; month: string } | null) =>
+    row?.storeId === storeId() && row.month === selectedMonth()
 
   // ---------- reading ----------
 
@@ -90,10 +93,9 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
     if (isLoading) return
     isLoading = true
     wasOffline = false
-    month ||= previousMonth(currentMonth())
     do {
       isOutdated = false
-      await loadMonth({ storeId: storeId(), month })
+      await loadMonth({ storeId: storeId(), month: selectedMonth() })
     } while (isOutdated)
     isLoading = false
     renderIfShown()
@@ -233,12 +235,12 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
       options.push({ id, name: monthName(id) })
     }
     const show = (form: HTMLFormElement) => {
-      month = formText(form, 'month')
+      pickedMonth = formText(form, 'month')
       record = null
       client.closeModal()
       client.render()
     }
-    const chosen = record?.month ?? month
+    const chosen = record?.month ?? selectedMonth()
     client.showModal(
       taxText('month'),
       field('month', taxText('month'), chosen, 'select', { options, full: true }),
