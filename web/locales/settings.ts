@@ -1010,6 +1010,11 @@ export const settings = {
     id: 'Dijual tanpa pajak daerah karena belum punya kelas pajak: {names}. Pilih kelasnya di Pengaturan › Pajak dan struk.',
     fr: 'Vendus sans taxe régionale, faute de classe fiscale : {names}. Choisissez-en une dans Réglages › Taxes.',
   },
+  'fiscal.noClassTax': {
+    en: 'Sold without regional tax, since their tax class has none: {names}. Add one of type PB1 in Catalog › Taxes, then choose its class in Settings › Tax. If none is due, exempt the category there.',
+    id: 'Dijual tanpa pajak daerah karena belum ada pajak untuk kelas pajaknya: {names}. Tambahkan pajak jenis PB1 di Katalog › Pajak, lalu pilih kelasnya di Pengaturan › Pajak dan struk. Jika memang tidak kena pajak, pilih “Bebas pajak” untuk kategorinya di sana.',
+    fr: 'Vendus sans taxe régionale, car leur classe fiscale n’en a pas : {names}. Ajoutez-en une de type PB1 dans Catalogue › Taxes, puis choisissez sa classe dans Réglages › Taxes. Si aucune n’est due, exonérez-y la catégorie.',
+  },
   'fiscal.twoTaxes': {
     en: 'Sold with a regional tax and another one: {names}. Usually only one is due: switch the other off on the items.',
     id: 'Kena pajak daerah dan pajak lain sekaligus: {names}. Biasanya hanya salah satu yang terutang: matikan yang lain di produknya.',

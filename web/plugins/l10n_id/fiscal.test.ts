@@ -71,7 +71,7 @@ test('the tax page shows the amount to pay though another part fails to load', a
   expect(asked[0]).toContain('month=2026-03')
 })
 
-test('the tax page names the categories that are sold untaxed since they have no tax class, or with two taxes', async () => {
+test('the tax page names the categories that are sold untaxed since they lack a tax class or its tax, or with two taxes', async () => {
   const state: State = {
     ...sold,
     taxes: [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'order', taxClass: 'food_beverage' }],
@@ -88,6 +88,10 @@ test('the tax page names the categories that are sold untaxed since they have no
     })),
   }
   expect(await taxPage('none', 502, state).shown()).toContain('no tax class: Dessert.')
+  const categories = state.categories.map((row) =>
+    row.id === 'sweet' ? { ...row, taxClass: 'activity' as const } : row,
+  )
+  expect(await taxPage('none', 502, { ...state, categories }).shown()).toContain('their tax class has none: Dessert.')
   const ppn = { id: 'ppn', name: 'PPN', rate: 11 }
   const items = state.items.map((row) => ({ ...row, taxIds: ['ppn'] }))
   const page = await taxPage('none', 502, { ...state, taxes: [...state.taxes, ppn], items }).shown()

@@ -10,7 +10,7 @@ import {
   scaleOn,
   scaleProposal,
 } from '../../../shared/plugins/l10n_id/scales.ts'
-import { isOrderTax } from '../../../shared/receipts/charges.ts'
+import { isOrderTax, itemTaxClass } from '../../../shared/receipts/charges.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-month.ts'
 import { resolveTaxes } from '../../../shared/sale/taxes.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
@@ -31,6 +31,7 @@ type ScaleClient = Pick<Client, 'state' | 'page' | 'navigate' | 'command' | 'rol
 
 const unconfirmedTag = () => statusLine(taxText('scale.confirm'), 'warn')
 const onOffTag = (isOn: boolean) => (isOn ? statusLine(taxText('state.on')) : statusLine(taxText('state.off'), 'off'))
+const applyButton = () => ghost(taxText('proposal.apply'), 'l10n-apply', { small: true })
 
 export function createScale(client: ScaleClient, fold: Fold) {
   const { money } = client
@@ -97,13 +98,17 @@ export function createScale(client: ScaleClient, fold: Fold) {
     )
   }
 
-  /** Names categories that are sold without a regional tax because they have no tax class, or with PPN beside it. */
+  /**
+   * Names categories that are sold without a regional tax because they have no tax class or it has no tax, or with PPN
+   * beside it.
+   */
   function classNotices(): Markup[] {
     const { state, page } = client
     const sold = state.items
       .filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
       .map((item) => ({
         category: findById(state.categories, item.categoryId),
+        taxClass: itemTaxClass(state, item),
         taxes: resolveTaxes(state, item, page.activeStore),
       }))
     const taxed = sold.filter(({ taxes }) => taxes.some(isOrderTax))
@@ -112,16 +117,30 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const isByClass = storeTaxes.some(({ taxClass }) => taxClass) || (storeTaxes.length > 0 && !taxed.length)
     // Where only some items are untaxed, somebody switched the tax off on them.
     const taxedCategories = new Set(taxed.map(({ category }) => category))
-    const untaxed = sold.filter(({ category }) => !category?.taxClass && !taxedCategories.has(category))
+    const untaxed = sold.filter(({ category }) => !taxedCategories.has(category))
+    const classless = untaxed.filter(({ category }) => !category?.taxClass)
+    // No region's rate for activities is known, so that its proposal leaves this tax to the owner.
+    const taxless = untaxed.filter(
+      ({ taxClass }) => taxClass && taxClass !== 'exempt' && !storeTaxes.some((tax) => tax.taxClass === taxClass),
+    )
     const twice = taxed.filter(({ taxes }) => !taxes.every(isOrderTax))
 
-    const categoryNotice = (key: 'fiscal.noClass' | 'fiscal.twoTaxes', rows: typeof sold, actions?: Markup) => {
+    type NoticeKey = 'fiscal.noClass' | 'fiscal.noClassTax' | 'fiscal.twoTaxes'
+    const categoryNotice = (key: NoticeKey, rows: typeof sold, actions?: Markup) => {
       const names = new Set(rows.map(({ category }) => category?.name ?? t('item.noCategory')))
       return names.size ? [notice(t(key, { names: [...names].join(', ') }), 'warn', { actions })] : []
     }
     const openClasses = ghost(t('fiscal.categoriesGroup'), 'fiscal-classes', { small: true })
+    const isProposed = changedRows(scaleFacts().proposal).some((row) =>
+      taxless.some(({ taxClass }) => taxClass === row.taxClass),
+    )
     return [
-      ...categoryNotice('fiscal.noClass', isByClass ? untaxed : [], openClasses),
+      ...categoryNotice('fiscal.noClass', isByClass ? classless : [], openClasses),
+      ...categoryNotice(
+        'fiscal.noClassTax',
+        storeTaxes.length ? taxless : [],
+        isProposed ? applyButton() : openClasses,
+      ),
       ...categoryNotice('fiscal.twoTaxes', twice),
     ]
   }
@@ -190,10 +209,9 @@ export function createScale(client: ScaleClient, fold: Fold) {
   /** Shown above the month, since sales are taxed wrongly, or not at all, until this is settled. */
   function alerts(): Markup[] {
     const taxNames = unsettledTaxes(scaleFacts().proposal).map((row) => `${row.label} ${formatPercent(row.rate)}`)
-    const apply = ghost(taxText('proposal.apply'), 'l10n-apply', { small: true })
     return [
       ...(taxNames.length
-        ? [notice(joinFacts(taxNames), 'warn', { title: taxText('proposal.group'), actions: apply })]
+        ? [notice(joinFacts(taxNames), 'warn', { title: taxText('proposal.group'), actions: applyButton() })]
         : []),
       ...classNotices(),
     ]
