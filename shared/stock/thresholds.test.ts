@@ -55,3 +55,10 @@ test('each active variant has its own stock status, except where variants are po
   expect(stockSlots(state, kept, 'depot').map((slot) => slot.variantId)).toEqual([null])
   expect(stockStatus(state, kept, 'depot', 'red')).toBe('ok')
 })
+
+test('variants that are no longer sold are listed while some are left, and cause no alert', () => {
+  const variants = ['M', 'L', 'XL'].map((name) => ({ id: name, name, price: 1, active: name === 'M' }))
+  const dress = goods({ variants, stockByStore: { main: { M: 20, L: 1, XL: 0 } } })
+  expect(stockSlots(state, dress).map((slot) => `${slot.variantName} ${slot.quantity}`)).toEqual(['M 20', 'L 1'])
+  expect(stockAlerts(state, dress)).toEqual([])
+})

@@ -73,15 +73,17 @@ export function variantLabel(item: Item | undefined, variantId: string | null): 
   return findById(item?.variants, variantId)?.name ?? ''
 }
 
+/** Variants that aren't sold any more are listed while some are left, and cause no alert. */
 export function stockSlots(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
   if (!item || item.trackStock === false || item.components?.length) return []
   const isPerVariant = itemHasVariants(item) && isPlainObject(item.stockByStore?.[storeId])
-  const activeVariants = (item.variants ?? []).filter(isActive)
   const { threshold, source } = stockThreshold(state, item)
-  return (isPerVariant ? activeVariants.map((variant) => variant.id) : [null]).map((variantId) => {
-    const quantity = stockOf(item, storeId, variantId)
-    const status = statusOf(quantity, threshold)
-    return { variantId, variantName: variantLabel(item, variantId), quantity, threshold, source, status }
+  return (isPerVariant ? (item.variants ?? []) : [null]).flatMap((variant): StockSlot[] => {
+    const quantity = stockOf(item, storeId, variant?.id)
+    const isSold = !variant || isActive(variant)
+    if (!isSold && !quantity) return []
+    const status = isSold ? statusOf(quantity, threshold) : 'ok'
+    return [{ variantId: variant?.id ?? null, variantName: variant?.name ?? '', quantity, threshold, source, status }]
   })
 }
 
