@@ -4,6 +4,7 @@ import { findById } from '../core/validate.ts'
 import type { RefundLine, RefundRow } from '../receipts/rows.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import { runHooks } from '../schemas/hooks.ts'
+import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { averageCosting } from '../stock/average-cost.ts'
@@ -23,12 +24,18 @@ function isStillInCatalogue(state: State, { itemId, variantId }: FrozenComponent
 
 type Goods = Pick<StockChange, 'itemId' | 'variantId'>
 
+/**
+ * True if goods can't return to stock, since nobody knows as which variant: theirs was deleted, or they were sold before
+ * their item had variants, and the store now counts it by variant.
+ */
+export function isVariantUnknown(item: Item, { variantId }: Pick<Goods, 'variantId'>, storeId: string): boolean {
+  return itemHasVariants(item) && !(variantId ? findById(item.variants, variantId) : pooledAt(item, storeId))
+}
+
 function findReturnableGoods(state: State, { itemId, variantId }: RefundLine, storeId: string): Goods | null {
   const item = findById(state.items, itemId)
-  if (!item || item.trackStock === false) return null
-  // Goods that were sold before their item had variants return only to stores that don't count them by variant.
-  const canReturn = !itemHasVariants(item) || (variantId ? findById(item.variants, variantId) : pooledAt(item, storeId))
-  return canReturn ? { itemId, variantId } : null
+  if (!item || item.trackStock === false || isVariantUnknown(item, { variantId }, storeId)) return null
+  return { itemId, variantId }
 }
 
 /** Stock changes of one line: the ingredients of its options, then its recipe or, without one, the item itself. */

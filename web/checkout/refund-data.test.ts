@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { AS_PAID, canRefundBy, planRefund, STORE_CREDIT } from '../../shared/checkout/way-back.ts'
 import { correctedSale } from '../../shared/receipts/records.ts'
 import type { RefundRow, SaleRow } from '../../shared/receipts/rows.ts'
-import type { PaymentInput } from '../../shared/sale/rows.ts'
+import type { PaymentInput, SaleLine } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage, t } from '../i18n.ts'
-import { allRefundEntries, refundEntries, refundMethods, repayments } from './refund-data.ts'
+import { allRefundEntries, isLeftOutOfStock, refundEntries, refundMethods, repayments } from './refund-data.ts'
 
 setLanguage('en')
 
@@ -41,6 +41,22 @@ test('a refund suggests the payment methods of the sale, but never QRIS', () => 
     true,
     'cash',
     ['CASH', 'CARD'],
+  ])
+})
+
+test('a refund says beforehand that goods without a known variant stay out of stock', () => {
+  const { sale, state } = sold([{ methodId: 'cash', amount: 65_000 }])
+  const line = sale.lines[0] as SaleLine
+  const variants = [{ id: 'large', name: 'Large', price: 30_000 }]
+  const refund = { saleId: 's1', lines: [{ lineId: line.id, quantity: 1 }], reason: 'Cold' }
+  const stocks = [5, { large: 5 }].map((stock) => {
+    const items = [item('coffee', 25_000, { trackStock: true, variants, stockByStore: { main: stock } })]
+    const { stockMovements } = run({ ...state, items }, command('sale.refund', refund))
+    return [isLeftOutOfStock({ ...state, items }, line, 'main'), stockMovements.length]
+  })
+  expect(stocks).toEqual([
+    [false, 1],
+    [true, 0],
   ])
 })
 

@@ -1,3 +1,4 @@
+import { isVariantUnknown } from '../../shared/checkout/refund-stock.ts'
 import {
   AS_PAID,
   needsOtherRefundMethod,
@@ -60,11 +61,18 @@ export function refundMethods(
 
 export type RefundMethods = ReturnType<typeof refundMethods>
 
+const hasComponents = (line: SaleLine) => Boolean(line.stockComponents?.length || line.optionComponents?.length)
+
 /** False for services. Items that were deleted count as goods. */
 export function touchesStock(state: State, line: SaleLine): boolean {
   if (line.system) return false
-  if (line.stockComponents?.length || line.optionComponents?.length) return true
-  return findById(state.items, line.itemId)?.trackStock !== false
+  return hasComponents(line) || findById(state.items, line.itemId)?.trackStock !== false
+}
+
+/** True if the goods of a line stay out of stock, since their variant is unknown. */
+export function isLeftOutOfStock(state: State, line: SaleLine, storeId: string): boolean {
+  const item = findById(state.items, line.itemId)
+  return item !== undefined && !hasComponents(line) && isVariantUnknown(item, line, storeId)
 }
 
 export interface RefundEntry {

@@ -17,7 +17,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { soldName } from '../ui/sold-name.ts'
 import { notice } from '../ui/states.ts'
-import { type RefundEntry, refundEntries, refundMethods, touchesStock } from './refund-data.ts'
+import { isLeftOutOfStock, type RefundEntry, refundEntries, refundMethods, touchesStock } from './refund-data.ts'
 import { type RefundFlow, requireSale } from './refund-flow.ts'
 
 const REASON = 'reasonId'
@@ -43,14 +43,18 @@ export function createRefundSheet(
       inputmode: isDivisible(line) ? 'decimal' : 'numeric',
       'aria-label': t('receipt.refundQty', { name: soldName(line) }),
     }
-    const restocks = refundRestockDefault(client.state, sale.storeId)
+    const restockRow = () =>
+      isLeftOutOfStock(client.state, line, sale.storeId)
+        ? html`<small class="refund-unstocked">${t('refund.variantUnknown')}</small>`
+        : switchRow({
+            label: t('refund.restock'),
+            name: `restock-${index}`,
+            checked: refundRestockDefault(client.state, sale.storeId),
+          })
     return html`<div class="refund-line">
       <div class="refund-name"><b>${dishTitle(soldName(line), lineDetails(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span>${!quantityLeft && ` · ${t('sales.refunded')}`}</small></div>
       <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', ownAttrs: inputAttributes })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>
-      ${
-        touchesStock(client.state, line) &&
-        switchRow({ label: t('refund.restock'), name: `restock-${index}`, checked: restocks })
-      }</div>`
+      ${touchesStock(client.state, line) && restockRow()}</div>`
   }
 
   /** Prepaid value, such as a gift card, is refunded as a whole, up to its unspent amount. */

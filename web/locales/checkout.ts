@@ -350,6 +350,11 @@ export const checkout = {
   // Refunds
   'refund.qty': { en: 'Qty', id: 'Jml', fr: 'Qté' },
   'refund.restock': { en: 'Return to stock', id: 'Kembalikan ke stok', fr: 'Remettre en stock' },
+  'refund.variantUnknown': {
+    en: 'Doesn’t return to stock, since its variant is unknown. Add it with a stock adjustment.',
+    id: 'Tidak kembali ke stok karena variannya tidak diketahui. Tambahkan lewat “Sesuaikan stok”.',
+    fr: 'Ne revient pas en stock, car sa variante est inconnue. Ajoutez-le par un ajustement de stock.',
+  },
   'refund.via': { en: 'Refunded via', id: 'Dikembalikan lewat', fr: 'Remboursé par' },
   'refund.asPaid': { en: 'As paid ({methods})', id: 'Sesuai pembayaran ({methods})', fr: 'Comme payé ({methods})' },
   'refund.qrisHelp': {
