@@ -84,9 +84,9 @@ export const catalogue = {
   'item.createTitle': { en: 'Create item', id: 'Buat produk', fr: 'Créer un article' },
   'item.editTitle': { en: 'Edit item', id: 'Ubah produk', fr: 'Modifier l’article' },
   'item.stops': {
-    en: 'Without it these can’t be sold: {names}. Take it out of their recipes first, or save again to hide it all the same.',
-    id: 'Tanpa ini, {names} tidak bisa dijual. Keluarkan dulu dari resepnya, atau simpan sekali lagi untuk tetap menyembunyikannya.',
-    fr: 'Sans cela, {names} ne peuvent plus être vendus. Retirez-le d’abord de leurs recettes, ou enregistrez encore une fois pour le masquer quand même.',
+    en: 'After this change, these can’t be sold: {names}. Change their recipes or choices, or save again to go ahead all the same.',
+    id: 'Setelah perubahan ini, {names} tidak bisa dijual. Ubah resep atau pilihannya, atau simpan sekali lagi untuk tetap melanjutkan.',
+    fr: 'Après cette modification, {names} ne peuvent plus être vendus. Modifiez leurs recettes ou leurs choix, ou enregistrez encore une fois pour continuer quand même.',
   },
   'item.saved': { en: 'Item saved.', id: 'Produk disimpan.', fr: 'Article enregistré.' },
   'item.delete': { en: 'Delete this item', id: 'Hapus produk ini', fr: 'Supprimer cet article' },
