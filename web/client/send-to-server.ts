@@ -31,5 +31,7 @@ export async function sendToServer<T extends CommandType>(
     rejected: (envelope.rejected ?? []).filter((row) => row.id !== id),
     serverApplied: (envelope.serverApplied ?? []).filter((commandId) => commandId !== id),
   }))
+  // Until the next sync, the device's status still counts the refusal.
+  if (refusal) void client.sync(false)
   throw refusal ? refusalError(refusal.message, refusal) : failure('app.needsServer')
 }
