@@ -142,10 +142,10 @@ export function countUncounted(state: State, session: CountSession | null | unde
   const isCounted = (item: Item, variantId: string | null) =>
     countedKeys.has(variantId === null ? item.id : staffLineKey({ itemId: item.id, variantId }))
   return trackedSlots(state, { storeId })
-    .filter(({ item, variantId, quantity }) => {
-      if (quantity === 0 || item.active === false || !isInScope(scope, item)) return false
-      return findById(item.variants, variantId)?.active !== false && !isCounted(item, variantId)
-    })
+    .filter(
+      ({ item, variantId, quantity }) =>
+        quantity !== 0 && item.active !== false && isInScope(scope, item) && !isCounted(item, variantId),
+    )
     .map(({ item, variantId, quantity }) => {
       const { unitCost, source } = costOf(state, item, storeId, variantId)
       const value = stockValue(quantity, unitCost)

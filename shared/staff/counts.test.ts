@@ -112,8 +112,12 @@ test('the comparison of a count shows the stock change that its approval applies
   expect(review?.comparison).toMatchObject([{ ...row, unitCost: 20_000, value: -40_000, costSource: 'reference' }])
 })
 
-test('approving a full count needs a decision about uncounted goods', () => {
-  const full = run(stockRoom(), session({ mode: 'full' }), counts('c', 0, beer(12), { sessionId: 'ses' }))
+test('approving a full count needs a decision about uncounted goods, also of sizes that are no longer sold', () => {
+  const items = stockRoom().items.map((item) => {
+    const variants = item.variants?.map((size) => ({ ...size, active: size.id === 's' }))
+    return variants ? { ...item, variants } : item
+  })
+  const full = run(stockRoom({ items }), session({ mode: 'full' }), counts('c', 0, beer(12), { sessionId: 'ses' }))
   expect(countUncounted(full, full.staffSessions[0]).map((row) => [row.itemId, row.variantId, row.expected])).toEqual([
     ['rice', null, 5],
     ['shirt', 's', 4],

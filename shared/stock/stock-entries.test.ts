@@ -27,3 +27,11 @@ test.each([
   const found = codeEntry({ items }, code)
   expect(found && { itemId: found.itemId, variantId: found.variantId, ambiguous: found.ambiguous }).toEqual(match)
 })
+
+test('variants that are no longer sold are found while some are left, so that they can be counted', () => {
+  const variants = [size('M'), size('L', { active: false, barcode: '200' }), size('XL', { active: false })]
+  const dress = { id: 'dress', name: 'Dress', variants, stockByStore: { main: { M: 2, L: 1, XL: 0 } } }
+  const shop = { items: [dress] as unknown as Item[] }
+  expect(searchEntries(shop, 'dress').map(({ label }) => label)).toEqual(['Dress · L', 'Dress · M'])
+  expect(codeEntry(shop, '200')?.variantId).toBe('L')
+})

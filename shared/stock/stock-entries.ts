@@ -1,5 +1,5 @@
 import { goodsText } from '../core/search-text.ts'
-import { isActive } from '../core/validate.ts'
+import { isActive, isPlainObject } from '../core/validate.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
@@ -28,6 +28,13 @@ interface IndexedEntry extends StockEntry {
 
 const isStocked = (item: Item): boolean => item.active !== false && !item.deleted && item.trackStock !== false
 const activeVariants = (item: Item) => (item.variants ?? []).filter(isActive)
+
+/** Variants that aren't sold any more can be counted while some are left. */
+function stockedVariants({ variants = [], stockByStore = {} }: Item): Variant[] {
+  const isLeft = ({ id }: Variant) => Object.values(stockByStore).some((entry) => isPlainObject(entry) && entry[id])
+  return variants.filter((variant) => isActive(variant) || isLeft(variant))
+}
+
 const itemCodes = ({ sku, barcode }: Pick<Item | Variant, 'sku' | 'barcode'>) =>
   [sku, barcode].flatMap((code) => code || [])
 
@@ -48,7 +55,7 @@ function indexedEntries(items: readonly Item[]): readonly IndexedEntry[] {
     items
       .filter(isStocked)
       .flatMap((item) =>
-        item.variants?.length ? activeVariants(item).map((variant) => indexEntry(item, variant)) : indexEntry(item),
+        item.variants?.length ? stockedVariants(item).map((variant) => indexEntry(item, variant)) : indexEntry(item),
       )
   entryCache.set(items, entries)
   return entries
@@ -88,7 +95,7 @@ export function codeEntry({ items }: Pick<State, 'items'>, raw: string): CodeMat
   const stocked = items.filter(isStocked)
   const hasCode = (row: Pick<Item | Variant, 'sku' | 'barcode'>) => row.barcode === code || row.sku === code
   for (const item of stocked) {
-    const variant = activeVariants(item).find(hasCode)
+    const variant = stockedVariants(item).find(hasCode)
     if (variant) return { item, itemId: item.id, variantId: variant.id, ambiguous: false }
   }
   const item = stocked.find(hasCode)
