@@ -254,3 +254,12 @@ test('an item import suggests corrections for unreadable cells, and reports name
   expect(errors.map(({ row }) => row)).toEqual([4])
   expect(read('name,price\ncafé  LATTE,1\nBaru,1\nbaru,2').namesakes).toEqual(['café  LATTE', 'baru'])
 })
+
+test('an item import finds the headings below a title, but not among the goods', () => {
+  const read = (text: string) =>
+    itemImport(text, createState(), { at: LATER, uid: () => `${Math.random()}`, usesHints: true })
+  const titled = read('DAFTAR HARGA;;;\nMaret;;;\nNo;Nama Barang;Harga Jual;\n1;Blus;185.000;\n2;Rok;tanya;')
+  expect(titled.items).toMatchObject([{ name: 'Blus', price: 185_000 }])
+  expect(titled.errors.map(({ row }) => row)).toEqual([5])
+  expect(refusal(() => read('Nama;Jual\nBlus;1\nPapan menu;Label harga\nRok;2'))).toBe('csv.requiredColumns')
+})

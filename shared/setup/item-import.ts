@@ -1,6 +1,6 @@
 import { codesOf, ITEM_COLUMNS, type ItemCode, itemCell } from '../catalogue/item-csv.ts'
 import { createTaxDefaults, defaultTaxClass, tracksStockByDefault } from '../catalogue/new-item.ts'
-import { parseCSV, unescapeFormulas } from '../core/csv.ts'
+import { type CsvRecord, parseCSV, unescapeFormulas } from '../core/csv.ts'
 import { EngineError, Fault } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import type { PlainObject } from '../core/validate.ts'
@@ -67,6 +67,19 @@ interface ImportOptions {
 
 /** Stands for a heading that resembles no column. */
 const SKIPPED_COLUMN = ''
+
+/** Price lists often begin with a title: rows with fewer cells than the headings below them. */
+function withoutTitle(records: readonly CsvRecord[]): readonly CsvRecord[] {
+  const filledCells = ({ cells }: CsvRecord) => cells.map((cell) => cell.trim()).filter(Boolean)
+  const start = records.findIndex((record) => {
+    const columns = guessColumns(filledCells(record), COLUMNS)
+    return columns.includes('name') && columns.includes('price')
+  })
+  const header = records[start]
+  if (!header) return records
+  const isTitle = (record: CsvRecord) => filledCells(record).length < filledCells(header).length
+  return records.slice(0, start).every(isTitle) ? records.slice(start) : records
+}
 
 function readHeader(header: readonly string[], usesHints: boolean): ImportColumn[] {
   const headings = header.map((name) => name.trim())
@@ -146,7 +159,7 @@ export function itemImport(
   state: State,
   { uid, at, usesHints = false, storeId = MAIN_STORE }: ImportOptions,
 ): ItemImport {
-  const [header, ...records] = parseCSV(text)
+  const [header, ...records] = withoutTitle(parseCSV(text))
   if (!records.length) refuseImport('csv.needRows')
   const columns = readHeader(header?.cells ?? [], usesHints)
   const { shop, newCategories, findOrCreateCategory } = createCategoryLookup(state, uid)
