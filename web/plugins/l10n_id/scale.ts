@@ -1,8 +1,8 @@
 import { findById } from '../../../shared/core/validate.ts'
+import { type DoubtfulItem, findDoubtfulTaxes } from '../../../shared/plugins/l10n_id/doubtful-taxes.ts'
 import { type BaseExample, baseExample, config } from '../../../shared/plugins/l10n_id/rules.ts'
 import {
   findRegency,
-  orderTaxesIn,
   type ProposalRow,
   type Scale,
   type ScaleProposal,
@@ -10,9 +10,7 @@ import {
   scaleOn,
   scaleProposal,
 } from '../../../shared/plugins/l10n_id/scales.ts'
-import { isOrderTax, itemTaxClass } from '../../../shared/receipts/charges.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-month.ts'
-import { resolveTaxes } from '../../../shared/sale/taxes.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { saveEntity } from '../../shell/entities.ts'
@@ -98,50 +96,22 @@ export function createScale(client: ScaleClient, fold: Fold) {
     )
   }
 
-  /**
-   * Names categories that are sold without a regional tax because they have no tax class or it has no tax, or with PPN
-   * beside it.
-   */
+  /** Names the categories of items that are probably taxed wrongly. */
   function classNotices(): Markup[] {
-    const { state, page } = client
-    const sold = state.items
-      .filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
-      .map((item) => ({
-        category: findById(state.categories, item.categoryId),
-        taxClass: itemTaxClass(state, item),
-        taxes: resolveTaxes(state, item, page.activeStore),
-      }))
-    const taxed = sold.filter(({ taxes }) => taxes.some(isOrderTax))
-    const storeTaxes = orderTaxesIn(state, page.activeStore)
-    // A tax without a class may be meant for the items that have it.
-    const isByClass = storeTaxes.some(({ taxClass }) => taxClass) || (storeTaxes.length > 0 && !taxed.length)
-    // Where only some items are untaxed, somebody switched the tax off on them.
-    const taxedCategories = new Set(taxed.map(({ category }) => category))
-    const untaxed = sold.filter(({ category }) => !taxedCategories.has(category))
-    const classless = untaxed.filter(({ category }) => !category?.taxClass)
-    // No region's rate for activities is known, so that its proposal leaves this tax to the owner.
-    const taxless = untaxed.filter(
-      ({ taxClass }) => taxClass && taxClass !== 'exempt' && !storeTaxes.some((tax) => tax.taxClass === taxClass),
-    )
-    const twice = taxed.filter(({ taxes }) => !taxes.every(isOrderTax))
-
+    const { withoutClass, withoutTax, withTwoTaxes } = findDoubtfulTaxes(client.state, client.page.activeStore)
     type NoticeKey = 'fiscal.noClass' | 'fiscal.noClassTax' | 'fiscal.twoTaxes'
-    const categoryNotice = (key: NoticeKey, rows: typeof sold, actions?: Markup) => {
-      const names = new Set(rows.map(({ category }) => category?.name ?? t('item.noCategory')))
+    const categoryNotice = (key: NoticeKey, items: readonly DoubtfulItem[], actions?: Markup) => {
+      const names = new Set(items.map(({ category }) => category?.name ?? t('item.noCategory')))
       return names.size ? [notice(t(key, { names: [...names].join(', ') }), 'warn', { actions })] : []
     }
     const openClasses = ghost(t('fiscal.categoriesGroup'), 'fiscal-classes', { small: true })
     const isProposed = changedRows(scaleFacts().proposal).some((row) =>
-      taxless.some(({ taxClass }) => taxClass === row.taxClass),
+      withoutTax.some(({ taxClass }) => taxClass === row.taxClass),
     )
     return [
-      ...categoryNotice('fiscal.noClass', isByClass ? classless : [], openClasses),
-      ...categoryNotice(
-        'fiscal.noClassTax',
-        storeTaxes.length ? taxless : [],
-        isProposed ? applyButton() : openClasses,
-      ),
-      ...categoryNotice('fiscal.twoTaxes', twice),
+      ...categoryNotice('fiscal.noClass', withoutClass, openClasses),
+      ...categoryNotice('fiscal.noClassTax', withoutTax, isProposed ? applyButton() : openClasses),
+      ...categoryNotice('fiscal.twoTaxes', withTwoTaxes),
     ]
   }
 
