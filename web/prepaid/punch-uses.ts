@@ -132,10 +132,14 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     const code = voucherCode(line)
     if (code) return pill(t('prepaid.voucher.using', { last4: cardTail(code) }), 'punch-off', index, true)
     const { cards: customersCards, vouchers } = offers()
-    const { sold, freeUses } = redeemAll(page.basket)
-    const uses = sum(cardsFor(line, customersCards), freeUses)
-    if (sold[index]?.redeem) return pill(t('prepaid.pill.using', { count: uses }), 'punch-off', index, true)
-    if (uses > 0) return pill(t('prepaid.pill.use', { count: uses }), 'punch-use', index)
+    const lineCards = cardsFor(line, customersCards)
+    // Goes through the whole basket, and each of its lines is drawn at every tap.
+    if (lineCards.length) {
+      const { sold, freeUses } = redeemAll(page.basket)
+      const uses = sum(lineCards, freeUses)
+      if (sold[index]?.redeem) return pill(t('prepaid.pill.using', { count: uses }), 'punch-off', index, true)
+      if (uses > 0) return pill(t('prepaid.pill.use', { count: uses }), 'punch-use', index)
+    }
     const isCovered = vouchers.some((targets) => lineEligible(client.state, targets, line))
     return line.quantity === 1 && isCovered && pill(t('prepaid.voucher.use'), 'voucher-use', index)
   }
