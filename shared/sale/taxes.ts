@@ -41,8 +41,8 @@ export function resolveTaxes(
   const targeted = classTaxes.filter((tax) => !ownTaxes.includes(tax))
   const taxes = [...ownTaxes, ...targeted.sort((a, b) => (a.id < b.id ? -1 : 1))]
   if (state.thirdParty) return taxes
-  const highest = Math.max(...taxes.filter(isOrderTax).map((tax) => precision(tax, taxClass)))
-  return taxes.filter((tax) => !isOrderTax(tax) || precision(tax, taxClass) === highest)
+  const highestPrecision = Math.max(...taxes.filter(isOrderTax).map((tax) => precision(tax, taxClass)))
+  return taxes.filter((tax) => !isOrderTax(tax) || precision(tax, taxClass) === highestPrecision)
 }
 
 function taxDetail({ id, name, rate }: Tax, included: boolean, amount: number): TaxDetail {

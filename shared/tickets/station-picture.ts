@@ -69,10 +69,10 @@ export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
  */
 export function slipsBefore(state: State, { id, ticketId, saleId = '', stationId }: KitchenOrder): KitchenOrder[] {
   const { kitchenOrders } = state
-  const tickets = ticketId
+  const ticketIds = ticketId
     ? [ticketId]
     : rowsNaming(kitchenOrders, soldWith, saleId).flatMap((row) => row.ticketId ?? [])
-  const tableSlips = tickets.flatMap((ticket) => ticketSlips(state, ticket))
+  const tableSlips = ticketIds.flatMap((ticket) => ticketSlips(state, ticket))
   const slips = inListOrder(kitchenOrders, [...tableSlips, ...rowsWith(kitchenOrders, 'saleId', saleId)])
   const place = slips.findIndex((slip) => slip.id === id)
   return slips.slice(0, place).filter((slip) => slip.stationId === stationId && slip.status === 'new')

@@ -27,10 +27,10 @@ export function createTaxSwitches(client: Pick<Client, 'state'>) {
     const taxIds = stored ? (stored.taxIds ?? []) : createTaxDefaults(state)({ categoryId })
     const taxClass = taxClassIn(state, stored ?? {}, categoryId)
     const item = { taxIds, categoryId, ...(taxClass && { taxClass }) }
-    const due = state.stores.filter(isActive).flatMap(({ id }) => resolveTaxes(state, item, id))
+    const dueTaxes = state.stores.filter(isActive).flatMap(({ id }) => resolveTaxes(state, item, id))
     return state.taxes.map((tax) => {
       const isTicked = taxIds.includes(tax.id)
-      return { tax, isTicked, isDue: isActive(tax) ? due.includes(tax) : isTicked }
+      return { tax, isTicked, isDue: isActive(tax) ? dueTaxes.includes(tax) : isTicked }
     })
   }
 

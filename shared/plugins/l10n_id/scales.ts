@@ -230,15 +230,15 @@ export type ScaleProposal = NonNullable<ReturnType<typeof scaleProposal>>
 interface ScaleChoice {
   classes?: readonly string[]
   storeId?: string | null
-  /** Stores in other regions: they keep their rates. */
-  elsewhere?: readonly string[]
+  /** Stores in other regions. They keep their rates. */
+  otherStoreIds?: readonly string[]
 }
 
 /** Taxes to save for the classes that the owner confirmed. Without `classes`, for all whose rates are certain. */
 export function scaleCommands(
   state: Pick<State, 'taxes' | 'stores'>,
   proposal: ScaleProposal | null,
-  { classes, storeId, elsewhere = [] }: ScaleChoice = {},
+  { classes, storeId, otherStoreIds = [] }: ScaleChoice = {},
 ): Tax[] {
   const usedIds = new Set(state.taxes.map((tax) => tax.id))
   const newId = (taxClass: ScaleClass) => {
@@ -253,12 +253,12 @@ export function scaleCommands(
     if (action === 'same') return []
     const stored = findById(state.taxes, taxId)
     const storeIds = stored?.storeIds?.length ? stored.storeIds : state.stores.map(({ id }) => id)
-    const unchanged = stored && stored.rate !== rate ? storeIds.filter((id) => elsewhere.includes(id)) : []
-    if (stored && !unchanged.length) return [{ ...clone(stored), rate, taxClass, receiptLabel: label }]
-    const changed = stored ? storeIds.filter((id) => !unchanged.includes(id)) : storeId ? [storeId] : []
-    const storeScope = changed.length > 0 && state.stores.length > 1 && { storeIds: changed }
+    const keptIds = stored && stored.rate !== rate ? storeIds.filter((id) => otherStoreIds.includes(id)) : []
+    if (stored && !keptIds.length) return [{ ...clone(stored), rate, taxClass, receiptLabel: label }]
+    const changedIds = stored ? storeIds.filter((id) => !keptIds.includes(id)) : storeId ? [storeId] : []
+    const storeScope = changedIds.length > 0 && state.stores.length > 1 && { storeIds: changedIds }
     return [
-      ...(stored ? [{ ...clone(stored), storeIds: unchanged }] : []),
+      ...(stored ? [{ ...clone(stored), storeIds: keptIds }] : []),
       { id: newId(taxClass), name: label, rate, kind: 'order', taxClass, receiptLabel: label, ...storeScope },
     ]
   })
