@@ -1,5 +1,7 @@
 import { DIGEST_DEFAULTS } from '../../shared/core/business-day.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { isMailbox, type Store, splitMailboxes } from '../../shared/schemas/stores.ts'
+import { isWarehouse } from '../../shared/stock/replenish.ts'
 import { MAX_TICKET_NAMES, parseTicketNames, ticketSeries } from '../../shared/tickets/ticket-names.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
@@ -81,6 +83,14 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
     client.state.stores.some((store) => store.id !== id && store.active !== false) &&
     field('active', t('common.active'), active !== false, 'checkbox', { help: t('store.activeHelp') })
 
+  /** The menu is the same in all stores, so the prices of a new one include tax if those of all others do. */
+  function newStorePricing(id: string): Pick<Store, 'pricesInclude'> {
+    const { stores } = client.state
+    const sellingStores = stores.filter((store) => isActive(store) && !isWarehouse(store))
+    const isIncluded = sellingStores.length > 0 && sellingStores.every(({ pricesInclude }) => pricesInclude === 'all')
+    return isIncluded && !findById(stores, id) ? { pricesInclude: 'all' } : {}
+  }
+
   const stores = (): EntityForm => ({
     label: t('common.store'),
     plural: t('schema.stores'),
@@ -135,6 +145,7 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
       const invalidAddress = digestRecipients.find((address) => !isMailbox(address))
       if (invalidAddress) throw new FieldError('digestRecipients', t('error.INVALID_EMAIL', { detail: invalidAddress }))
       return {
+        ...newStorePricing(id),
         ...record,
         cashRounding: Number(record.cashRounding),
         ticketNames: parseTicketNames(String(ticketNames)),
