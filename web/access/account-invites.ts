@@ -1,9 +1,11 @@
 import { isActive } from '../../shared/core/validate.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
 import { roleList } from '../../shared/schemas/role-rights.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { failure } from '../device/failure.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, joinFacts, type Markup } from '../ui/html.ts'
@@ -88,6 +90,10 @@ export function createAccountInvites(client: InviteClient) {
     const email = String(values.inviteEmail ?? '').trim()
     if (!name) throw failure('error.INVALID_NAME')
     if (!EMAIL_PATTERN.test(email)) throw failure('invite.emailInvalid')
+    // Invitations add a member: the person would be on every lock screen twice, once without a PIN.
+    const isNamesake = (member: Staff) => isActive(member) && member.name.toLowerCase() === name.toLowerCase()
+    const namesake = client.state.staff.find(isNamesake)
+    if (namesake) throw new FieldError('inviteName', t('invite.isMember', { name: namesake.name }))
     const storeIds = activeStores().flatMap(({ id }) => (values[`${STORE_SWITCH_PREFIX}${id}`] === true ? id : []))
     const { inviteRole: role, inviteLanguage: language } = values
     const hasMovedOn = watchPresses(client.page)

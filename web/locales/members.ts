@@ -325,6 +325,11 @@ export const members = {
     id: 'Alamat email tidak valid.',
     fr: 'Adresse e-mail invalide.',
   },
+  'invite.isMember': {
+    en: '{name} is already in the team: set their role and “Dashboard password” there, under “Employees”. If this is somebody else, add their last name.',
+    id: '{name} sudah ada di Karyawan: atur peran dan “Kata sandi dashboard”-nya di sana. Kalau ini orang lain, tambahkan nama belakangnya.',
+    fr: '{name} fait déjà partie de l’équipe : réglez son rôle et son « Mot de passe du tableau de bord » sous « Employés ». Si c’est une autre personne, ajoutez son nom de famille.',
+  },
   'invite.role': { en: 'Role', id: 'Peran', fr: 'Rôle' },
   'invite.roleHelp': {
     en: 'Only manager roles open the dashboard; never above your own rights.',
