@@ -50,6 +50,11 @@ test('the owner and a manager with a PIN can read the reports of their store, bu
   expect(await told()).toContain('1 refund · Rp 25.000, termasuk tunai Rp 25.000')
   expect(await owner('GET /api/reports?kind=summary&from=2026-02-30')).toMatchObject([400, { code: 'INVALID_FILTER' }])
   const restocking = `storeId=main&days=60&at=2026-03-03T00:00:00.000Z`
+  // A manager refills another store from their own, but not others from each other.
+  const refill = (storeId: string, sourceId: string) =>
+    read(`reports?kind=replenish&storeId=${storeId}&sourceId=${sourceId}&at=2026-03-03T00:00:00.000Z`, manager[1].grant)
+  expect(await refill('annex', 'main')).toMatchObject([200, { lines: [] }])
+  expect(await refill('annex', 'annex')).toMatchObject([403, {}])
   expect(await owner(`GET /api/reports?kind=to-order&${restocking}`)).toMatchObject([200, { suppliers: [] }])
   expect(await owner(`GET /api/reports?kind=dormant&${restocking}`)).toMatchObject([200, { days: 60, rows: [] }])
   const file = await owner('GET /api/reports?kind=movements&format=csv')

@@ -56,19 +56,23 @@ function assertReadable(shop: Shop, call: Call, storeId: string | null): Readabl
   return storeIds
 }
 
+/** Null for all shops. */
+const managedStoreIds = (shop: Shop, { principal, grant }: Call): ReadableStores =>
+  principal.kind === 'owner' ? null : dashboardShops(shop.state, callingMember(shop, principal, grant))
+
 /** Returns all shops whose figures the reader may see, for tables that cover several. */
-export function reportStoreIds(shop: Shop, call: Call): ReadableStores {
-  const storeIds =
-    call.principal.kind === 'owner' ? null : dashboardShops(shop.state, callingMember(shop, call.principal, call.grant))
-  return assertReadable(shop, call, storeIds?.[0] ?? null)
-}
+export const reportStoreIds = (shop: Shop, call: Call): ReadableStores =>
+  assertReadable(shop, call, managedStoreIds(shop, call)?.[0] ?? null)
 
 export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
   const reports = mergeTables(tables)
 
   async function answerReport(call: Call) {
     const { grant: _grant, kind = '', ...query } = Object.fromEntries(call.query)
-    const readable = assertReadable(shop, call, query.storeId || null)
+    const { storeId = '', sourceId = '' } = query
+    // Managers also send goods from their store to others, and have to know what is needed there.
+    const isOwnSource = kind === 'replenish' && managedStoreIds(shop, call)?.includes(sourceId)
+    const readable = assertReadable(shop, call, (isOwnSource ? sourceId : storeId) || null)
     const [, make] = reports.get(kind) ?? refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
     const isOwner =
       call.principal.kind === 'owner' ||
