@@ -48,6 +48,9 @@ const FIELDS: Readonly<Record<string, TextKey>> = {
   variantId: 'common.variant',
 }
 
+/** Some refusals name only the field: "quantity must be a whole number". */
+const LONE_FIELD = new RegExp(`^(${Object.keys(FIELDS).join('|')}) ((?:must|allows|exceeds) .*)$`, 's')
+
 /** The texts and numbers of a refused change, with their labels, so that somebody can enter them again. */
 export const typedValues = (data: PlainObject): string[] =>
   Object.entries(data).flatMap(([key, value]) => {
@@ -100,7 +103,7 @@ export type FieldNames = (field: string) => string | undefined
 
 /** Returns null if the detail contains no path, but a name or a whole sentence. */
 export function fieldErrorText(detail: string, fieldName: FieldNames = () => undefined): string | null {
-  const [, path, rule = ''] = VALUE_PATH.exec(detail) ?? []
+  const [, path, rule = ''] = VALUE_PATH.exec(detail) ?? LONE_FIELD.exec(detail) ?? []
   if (!path) return null
   let field = ''
   // Takes the innermost part that has a label. `fieldName` isn't called after that, since the form focuses the field it
