@@ -35,12 +35,14 @@ function usedPointsLine({ state, page, money }: PartsClient): Markup | false {
   return count > 0 && pointsLine(t('points.used', { count, amount }), t('common.edit'))
 }
 
-function pointsOffer({ state, page }: PartsClient): Markup | false {
+/** Left out for a delivery platform: its guests have paid there, and its account collects their points. */
+function pointsOffer({ state, page }: PartsClient, { orderType }: PaySession): Markup | false {
   const points = findById(state.customers, page.customerId)?.points ?? 0
   const usable = state.settings.pointsValue > 0
   return (
     points > 0 &&
     !page.redeemedPoints &&
+    orderType?.kind !== 'platform' &&
     pointsLine(t('checkout.loyalty', { count: points }), usable && t('points.use'))
   )
 }
@@ -128,7 +130,7 @@ export function checkoutBody(
       <div id="payment-rows" class="stack">${session.rows.map((row) => paymentRow(row, session))}</div>
       ${extras.map(({ name, billFields, isAboveMethods }) => billFields && !isAboveMethods && html`<div class="full" id="pay-${name}"></div>`)}${ticketPartsHTML(client)}
     </div>
-    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${share && ghost(share, 'pay-part')}${pointsOffer(client)}
+    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${share && ghost(share, 'pay-part')}${pointsOffer(client, session)}
       ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}
       ${switchRow({
         label: t('checkout.fastPay'),
