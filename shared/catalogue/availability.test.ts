@@ -239,12 +239,14 @@ test('dishes ordered before a pause aren’t reported as sold during it', () => 
 test('a portion count made offline isn’t reduced by dishes that were ordered before it', () => {
   const lines = [{ itemId: 'rice', variantId: 's', quantity: 2 }]
   const payments = [{ methodId: 'cash', amount: 100_000 }]
-  const pay = (data: object) => command('sale.complete', { lines, payments, ...data }, { at: at(2) })
+  const pay = (data: object, paidAt = at(2)) => command('sale.complete', { lines, payments, ...data }, { at: paidAt })
   const ordered = run(cafe, command('ticket.save', { id: 't1', lines }, { at: at(0) }))
   const late = availabilityCommand('portions', at(1), { count: 5, ordered: 2 })
   const leftNow = (state: State) => portionsLeft(state, 'main', 'rice', null, at(3), { openTickets: true })?.left
   expect(leftNow(run(ordered, pay({ id: 's1', ticketId: 't1' }), late))).toBe(5)
   expect(leftNow(run(ordered, pay({ id: 's2' }), late))).toBe(3)
+  // Another till had charged the table, and the one that counted didn't know yet.
+  expect(leftNow(run(ordered, pay({ id: 's3', ticketId: 't1' }, at(0, 59)), late))).toBe(5)
 })
 
 test('a crate uses as many portions as it contains', () => {

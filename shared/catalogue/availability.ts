@@ -157,6 +157,8 @@ function countSalesSince(
     const mayHaveBeenOnTables = quantity > 0 && quantityOnTables !== undefined && isTableSale(sale)
     count.sold = roundQuantity(count.sold + (mayHaveBeenOnTables ? deductEarlierOrders(count, quantity) : quantity))
   }
+  // The rest was paid or cancelled before the till that counted knew.
+  count.ordered = Math.min(count.ordered, ticketQuantity(state, row.storeId, row.itemId, row.variantId))
   return { sold: count.sold, ...(count.ordered && { ordered: count.ordered }) }
 }
 
