@@ -156,6 +156,11 @@ export const till = {
     id: '{name} dihapus. Simpan pesanan supaya dapur tahu.',
     fr: '{name} : ligne retirée. Enregistrez le ticket pour prévenir la cuisine.',
   },
+  'till.lastRemoved': {
+    en: 'An empty order can’t be saved. Add something else, or let a cashier delete it.',
+    id: 'Pesanan kosong tidak bisa disimpan. Tambah produk lain, atau minta kasir menghapusnya.',
+    fr: 'Un ticket vide ne s’enregistre pas. Ajoutez un article, ou demandez à un caissier de le supprimer.',
+  },
   'till.lineRemoved': { en: '{name} removed', id: '{name} dihapus', fr: '{name} : ligne retirée' },
   'till.undo': { en: 'Undo', id: 'Urungkan', fr: 'Annuler' },
 

@@ -40,9 +40,9 @@ export function createLoadTicket(
 ) {
   const { page } = client
 
-  /** Throws if the till has a ticket or lines. */
+  /** Throws if the till has lines. A ticket whose lines were all removed can't be saved, so nothing is lost. */
   function assertFree(): void {
-    if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
+    if (page.basket.length) throw new Error(t('ticket.busy'))
   }
 
   function loadTicket(id: string): void {
@@ -76,6 +76,7 @@ export function createLoadTicket(
 
   function startPlace(name: string, table?: TableSeating): void {
     assertFree()
+    if (page.currentTicket) deps.resetBasket()
     startOrderAt(page, name, table)
     goToTill(page)
     client.render()

@@ -424,6 +424,15 @@ function restaurant() {
   return { ...made, seats }
 }
 
+test('the next table can be opened after all dishes of another one were removed', () => {
+  const { ui, page } = restaurant()
+  ui.loadTicket('t4')
+  expect(() => ui.startTable({ id: 't5', name: 'Table 5' })).toThrow('Save or clear')
+  page.basket = []
+  ui.startTable({ id: 't5', name: 'Table 5' })
+  expect(page).toMatchObject({ currentTicket: null, pendingTicketName: 'Table 5' })
+})
+
 test('leaving a table keeps only the dishes in the basket that aren’t saved on its ticket', () => {
   const { ui, tap, page, quantities } = restaurant()
   const leave = () => screenActions(ui)['leave-ticket']?.({} as never)

@@ -290,6 +290,14 @@ test('removing a dish that was sent asks to save the order, so that the kitchen 
   till.basket.removeLine(1)
   till.basket.removeLine(0)
   expect(till.notices).toEqual(['tea removed', 'coffee removed. Save the order, so that the kitchen knows.'])
+
+  // The dish stays on the saved ticket.
+  for (const action of ['decrease', 'remove-line']) {
+    till.tap('coffee')
+    till.page.currentTicket = 't4'
+    till.basket.actions[action]?.({ dataset: { id: '0' } } as never)
+    expect(till.notices.pop()).toMatch('An empty order can’t be saved')
+  }
 })
 
 test('a basket keeps the prices that it began with, and the next one has the new prices', () => {

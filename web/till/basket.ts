@@ -268,7 +268,9 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     replaceLines(index, 1)
     renderAndSave()
     const isCooked = deps.pendingVoids().some(({ itemId }) => itemId === line.itemId)
-    undoToast(t(isCooked ? 'till.cookedRemoved' : 'till.lineRemoved', { name }), () => {
+    const savedText = isCooked ? 'till.cookedRemoved' : 'till.lineRemoved'
+    const text = page.currentTicket && !page.basket.length ? 'till.lastRemoved' : savedText
+    undoToast(t(text, { name }), () => {
       // After a payment or a new basket, the line must not appear in the next customer's.
       if (page.basket !== basket || basket.includes(line)) return
       const place = Math.min(index, basket.length)
@@ -297,8 +299,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (!line) return
     assertNotOrdered(line)
     const quantity = roundQuantity(line.quantity - 1)
-    // Can be undone: added again, an ordered dish would have today's price.
-    if (quantity <= 0 && line.engagementLineId) {
+    // Can be undone: added again, an ordered dish would have today's price. The last dish of a ticket needs a notice.
+    if (quantity <= 0 && (line.engagementLineId || (page.currentTicket && page.basket.length === 1))) {
       removeLine(index)
       return
     }
