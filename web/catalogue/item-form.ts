@@ -47,6 +47,8 @@ const CONTROL_BY_FAULT: Readonly<Record<string, string>> = {
 export interface ItemPart {
   /** Empty if the plugin is off. */
   itemSection(item: Item | undefined): Content
+  /** Shows what the item would get from the category that was just chosen. */
+  syncCategory?(form: HTMLFormElement, categoryId: string): void
   /** Adds the values of that part to the fields to be saved. */
   applyItem(form: HTMLFormElement, fields: PlainObject, item: Item | undefined): void
 }
@@ -232,6 +234,9 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       listener('[name="valueType"], [name="valueFree"]', value.syncValue),
       listener('[name="categoryId"]', taxes.syncCategory),
       listener('[name="categoryId"]', fields.toggleNewCategory),
+      listener('[name="categoryId"]', ({ form, value }) => {
+        if (form) for (const part of itemParts) part.syncCategory?.(form, value)
+      }),
       listener('[data-tax-class]', taxes.switchClass),
       listener('[data-station-follow]', syncStations),
       listener('[data-col="kind"]', groups.syncRule),

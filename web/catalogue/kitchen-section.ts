@@ -29,6 +29,12 @@ export function stationSectionHtml({ title, help, inheritLabel, stations, value 
   return facet({ title, help }, html`<div class="switches" data-stations>${followSwitch}${stationSwitches}</div>`)
 }
 
+/** Names the stations of another category. */
+export function showInheritedStations(root: Element, inheritLabel: string): void {
+  const label = root.querySelector('[data-station-follow]')?.closest('label')?.querySelector('.switch-label')
+  if (label) label.textContent = inheritLabel
+}
+
 /** Disables the stations if the category decides. They keep their ticks. */
 export function syncStations(followBox: HTMLInputElement): void {
   const boxes = followBox.closest('[data-stations]')?.querySelectorAll<HTMLInputElement>('[data-station]') ?? []

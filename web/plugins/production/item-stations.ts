@@ -8,6 +8,7 @@ import {
   allergenSectionHtml,
   readAllergenSection,
   readStationSection,
+  showInheritedStations,
   stationSectionHtml,
 } from '../../catalogue/kitchen-section.ts'
 import type { Client } from '../../client/client.ts'
@@ -21,15 +22,12 @@ import { anywhere } from './settings-row.ts'
 const isSameList = (a: readonly string[], b: readonly string[]) => a.join() === b.join()
 
 export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
-  /** Names of the stations that the item gets from its category. */
-  function inheritedStations(item: Item | undefined): string {
+  /** Names the stations that items get from the category. */
+  function inheritLabel(categoryId: string | null | undefined): string {
     const { state } = client
-    const route = ownRoute(findById(state.categories, item?.categoryId))
-    return (
-      resolveRoute(state, route)
-        .map((id) => stationName(state, id))
-        .join(', ') || t('plugin.production.item.direct')
-    )
+    const route = ownRoute(findById(state.categories, categoryId))
+    const names = resolveRoute(state, route).map((id) => stationName(state, id))
+    return t('plugin.production.item.inherit', { stations: names.join(', ') || t('plugin.production.item.direct') })
   }
 
   function itemSection(item: Item | undefined): Content {
@@ -41,7 +39,7 @@ export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
     const stations = stationSectionHtml({
       title: t('plugin.production.item.title'),
       help: t('plugin.production.item.help'),
-      inheritLabel: t('plugin.production.item.inherit', { stations: inheritedStations(item) }),
+      inheritLabel: inheritLabel(item?.categoryId),
       stations: offered.map((station) => ({
         id: station.id,
         name: joinFacts([stationName(state, station.id), !isActive(station) && t('roles.inactive')]),
@@ -71,5 +69,8 @@ export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
     fields.ext = { ...((fields.ext ?? item?.ext) as PlainObject | undefined), production }
   }
 
-  return { itemSection, applyItem }
+  const syncCategory = (form: HTMLFormElement, categoryId: string) =>
+    showInheritedStations(form, inheritLabel(categoryId))
+
+  return { itemSection, syncCategory, applyItem }
 }

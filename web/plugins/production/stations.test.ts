@@ -143,3 +143,13 @@ test('saving an item keeps a station of its route that is switched off', async (
   if (form) applyItem(form, changes, tea)
   expect([form?.textContent.includes('Bar · inactive'), changes]).toEqual([true, {}])
 })
+
+test('the item form names the stations of the category that is chosen', () => {
+  const { world } = office()
+  world.state.categories = [{ id: 'drinks', name: 'Drinks', ext: { production: { stationIds: ['bar'] } } }]
+  const { itemSection, syncCategory } = createItemStations(world)
+  const form = pageWith(html`<form>${itemSection(undefined)}</form>`).querySelector('form')
+  expect(form?.textContent).toContain('category (Kitchen)')
+  if (form) syncCategory?.(form, 'drinks')
+  expect(form?.textContent).toContain('category (Bar)')
+})
