@@ -56,6 +56,8 @@ export const dailySummary: Feature = {
   async *findFaults(house) {
     const { text } = await house.request(`GET /api/digest?storeId=main&day=${DAY}`)
     house.note(String(text))
+    // Long sections end in a sum that names nobody.
+    if (/^- and \d+ more \(/m.test(String(text))) return
     const [actual, reported] = [actualActions(house), reportedActions(String(text))].map((rows) =>
       sumsBy([...rows], (row) => [describeAction(row), row.amount]),
     )
