@@ -40,6 +40,9 @@ export function createGuests(note: (text: string) => void, coverage: Set<string>
     findParty,
     /** For lists that name no table: the one that last paid or got this amount. */
     findTableByAmount: (amount: number) => payments.findLast((row) => Math.abs(row.amount) === amount)?.table ?? '?',
+    /** The method other than cash by which somebody last paid or got this amount. */
+    findCashlessMethod: (amount: number) =>
+      payments.findLast((row) => row.method !== 'cash' && Math.abs(row.amount) === Math.abs(amount))?.method ?? 'card',
     parties: () => [...new Set(payments.flatMap(({ table }) => (table ? findParty(table) : [])))],
     netPaid: (party: string) => sum(payments, ({ table, amount }) => (findParty(table) === party ? amount : 0)),
     /** Covers all shifts if none is given. */

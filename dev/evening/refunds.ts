@@ -59,9 +59,11 @@ export function createRefunds(house: House, cashier: TillUser & TableService & P
       const table = house.tables.get(String(knownId)) ?? guests.findTableByAmount(amountTaken || amountGiven)
       if (find(button('money-cash'))) await payOut(table, button('money-cash'))
       else if (await tap(`${button('money-resolve')}[data-how="returned"]`)) {
-        // The money lies in the drawer that the list names. If a refund was refused, the guest hands its money over
-        // again.
-        guests.recordPayment(table, 'cash', amountGiven - amountTaken, moneyTaken(row)?.shiftId)
+        // The cash lies in the drawer that the list names. If a refund was refused, the guest pays it again the same way.
+        const { cash = 0, shiftId } = moneyTaken(row) ?? {}
+        const cashlessAmount = amountGiven && amountGiven + cash
+        guests.recordPayment(table, guests.findCashlessMethod(cashlessAmount), cashlessAmount)
+        guests.recordPayment(table, 'cash', amountGiven - cashlessAmount - amountTaken, shiftId)
       } else {
         const buttonNames = isAgain ? ['keep'] : ['retry', 'approve', 'resign', 'keep']
         await tap(button(buttonNames.find((name) => find(button(name))) ?? ''))
