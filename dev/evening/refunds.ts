@@ -83,7 +83,8 @@ export function createRefunds(house: House, cashier: TillUser & TableService & P
       const button = find('[data-pay-list="send-back"], [data-pay-list="pay-out"]')
       const row = elementText(button?.closest('.left-ways')?.previousElementSibling ?? null)
       const refundAmount = parseAmount(elementText(button ?? null))
-      const [, table = '?'] = new RegExp(`^(?:${Object.keys(METHODS_BY_NAME).join('|')})([A-Z]\\w*) · `).exec(row) ?? []
+      const [, table = guests.findTableByAmount(refundAmount)] =
+        new RegExp(`^(?:${Object.keys(METHODS_BY_NAME).join('|')})([A-Z]\\w*) · `).exec(row) ?? []
       const { payList, id } = button?.dataset ?? {}
       const buttonSelector = `[data-pay-list="${payList}"][data-id="${id}"]`
       if (payList === 'pay-out') await payOut(table, buttonSelector)
