@@ -109,7 +109,7 @@ describe('regional tax scales', () => {
     const stores = ['denpasar', 'mataram', 'ampenan'].map((id) => ({ id, name: id, active: true }))
     const state = shop({ taxes: [spa], stores })
     const proposal = scaleProposal(state, { regency: 'mataram', day: '2026-01-01', storeId: 'mataram' })
-    const choice = { classes: ['entertainment'], storeId: 'mataram', otherStoreIds: ['denpasar'] }
+    const choice = { classes: ['entertainment'], storeId: 'mataram', elsewhere: ['denpasar'] }
     expect(scaleCommands(state, proposal, choice)).toMatchObject([
       { id: 'spa', rate: 40, storeIds: ['denpasar'] },
       { id: 'pbjt-entertainment', rate: 60, storeIds: ['mataram', 'ampenan'] },

@@ -231,14 +231,14 @@ interface ScaleChoice {
   classes?: readonly string[]
   storeId?: string | null
   /** Stores in other regions. They keep their rates. */
-  otherStoreIds?: readonly string[]
+  elsewhere?: readonly string[]
 }
 
 /** Taxes to save for the classes that the owner confirmed. Without `classes`, for all whose rates are certain. */
 export function scaleCommands(
   state: Pick<State, 'taxes' | 'stores'>,
   proposal: ScaleProposal | null,
-  { classes, storeId, otherStoreIds = [] }: ScaleChoice = {},
+  { classes, storeId, elsewhere = [] }: ScaleChoice = {},
 ): Tax[] {
   const usedIds = new Set(state.taxes.map((tax) => tax.id))
   const newId = (taxClass: ScaleClass) => {
@@ -253,7 +253,7 @@ export function scaleCommands(
     if (action === 'same') return []
     const stored = findById(state.taxes, taxId)
     const storeIds = stored?.storeIds?.length ? stored.storeIds : state.stores.map(({ id }) => id)
-    const keptIds = stored && stored.rate !== rate ? storeIds.filter((id) => otherStoreIds.includes(id)) : []
+    const keptIds = stored && stored.rate !== rate ? storeIds.filter((id) => elsewhere.includes(id)) : []
     if (stored && !keptIds.length) return [{ ...clone(stored), rate, taxClass, receiptLabel: label }]
     const changedIds = stored ? storeIds.filter((id) => !keptIds.includes(id)) : storeId ? [storeId] : []
     const storeScope = changedIds.length > 0 && state.stores.length > 1 && { storeIds: changedIds }

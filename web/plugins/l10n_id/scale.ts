@@ -221,8 +221,8 @@ export function createScale(client: ScaleClient, fold: Fold) {
       // Uses the current taxes: another owner may have changed one meanwhile.
       const { proposal: current, settings } = scaleFacts()
       const isElsewhere = (id: string) => config(state, id).regency !== settings.regency
-      const otherStoreIds = state.stores.map(({ id }) => id).filter(isElsewhere)
-      const taxes = scaleCommands(state, current, { classes, storeId, otherStoreIds })
+      const elsewhere = state.stores.map(({ id }) => id).filter(isElsewhere)
+      const taxes = scaleCommands(state, current, { classes, storeId, elsewhere })
       if (!classes.length) throw new Error(taxText('proposal.nothing'))
       for (const tax of taxes) await saveEntity(client, 'taxes', findById(state.taxes, tax.id), tax)
       client.closeModal()
