@@ -232,10 +232,9 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       ),
       listener('[name="price"]', updateVariantPrices),
       listener('[name="valueType"], [name="valueFree"]', value.syncValue),
-      listener('[name="categoryId"]', taxes.syncCategory),
       listener('[name="categoryId"]', fields.toggleNewCategory),
       listener('[name="categoryId"]', ({ form, value }) => {
-        if (form) for (const part of itemParts) part.syncCategory?.(form, value)
+        if (form) for (const part of [taxes, ...itemParts]) part.syncCategory?.(form, value)
       }),
       listener('[data-tax-class]', taxes.switchClass),
       listener('[data-station-follow]', syncStations),

@@ -69,10 +69,9 @@ export function createTaxSwitches(client: Pick<Client, 'state'>) {
   }
 
   /** Shows the taxes of the chosen category. Taxes that were switched by hand stay. */
-  const syncCategory: SheetListener['run'] = ({ form, value }) => {
-    if (!form) return
+  function syncCategory(form: HTMLFormElement, categoryId: string): void {
     const id = form.querySelector<HTMLElement>('[data-taxes-of]')?.dataset.taxesOf
-    const taxes = taxesIn(value || null, findById(client.state.items, id))
+    const taxes = taxesIn(categoryId || null, findById(client.state.items, id))
     const boxes = switchesOf(form)
     const isChosen = boxes.some((box) => isRegional(box) && isSwitched(box) && box.checked)
     for (const box of boxes) {
