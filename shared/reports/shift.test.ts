@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
+import { sum } from '../core/money.ts'
 import type { PaymentInput } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { command, openShift, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { shiftReport } from './shift.ts'
 
 const LINES = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
@@ -55,6 +56,24 @@ it('the shift report doesn’t count a refunded share as open', () => {
     'early',
   )
   expect(ticketParts).toEqual({ count: 2, amount: 25_000, refundCount: 1, refunds: 20_000, openCount: 1, open: 5_000 })
+})
+
+it('goods without an order tax that come back are taken off the taxes by class', () => {
+  const taxes = [
+    { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1', active: true },
+    { id: 'vat', name: 'PPN', rate: 11, included: true, active: true },
+  ] as State['taxes']
+  const items = [item('rice', 20_000, { taxIds: ['pb1'] }), item('shirt', 111_000, { taxIds: ['vat'] })]
+  const lines = items.map(({ id }) => ({ id, itemId: id, quantity: 1 }))
+  const sale = { id: 'sale', lines, payments: [{ methodId: 'cash', amount: 133_000 }], shiftId: 'late' }
+  const refund = { saleId: 'sale', lines: [{ lineId: 2, quantity: 1 }], reason: 'Too small', shiftId: 'late' }
+  const state = run(shop({ shifts, taxes, items }), command('sale.complete', sale), command('sale.refund', refund))
+  const { tax, taxClasses = [], taxes: collected = [] } = shiftReport(state, 'late')
+  expect([tax, sum(taxClasses, (row) => row.tax)]).toEqual([2_000, 2_000])
+  expect(collected.map(({ taxId, amount }) => [taxId, amount])).toEqual([
+    ['pb1', 2_000],
+    ['vat', 0],
+  ])
 })
 
 it('the report of a closed shift keeps the counted cash, and names the business day', () => {

@@ -1,4 +1,5 @@
 import { getOrCreate } from '../core/groups.ts'
+import { rowById } from '../core/row-index.ts'
 import { safeAdd, storedAmount } from '../receipts/amounts.ts'
 import { isOrderTax } from '../receipts/charges.ts'
 import { netAmount, type ReceiptFigures, usesFiscalClasses } from '../receipts/figures.ts'
@@ -53,9 +54,15 @@ function addToClass(classes: TaxClasses, amounts: TaxClassRow, sign: number): vo
   row.orderTax = safeAdd(row.orderTax, sign * orderTax)
 }
 
+/** Refunds are split if their sale was, so that goods without an order tax are taken off its classes again. */
+function isSplitByClass({ sales }: Pick<State, 'sales'>, receipt: ReceiptRow): boolean {
+  const sale = receipt.type === 'REFUND' && rowById(sales, receipt.originalSaleId)
+  return usesFiscalClasses(receipt) || (sale ? usesFiscalClasses(sale) : false)
+}
+
 /**
  * Splits a receipt by the fiscal classes of its lines. The rest is unclassified, so that the classes always add up to
- * the receipt. Ignores receipts that aren't split by class (`usesFiscalClasses`).
+ * the receipt. Ignores receipts that aren't split by class.
  */
 export function addTaxClasses(
   state: State,
@@ -64,7 +71,7 @@ export function addTaxClasses(
   classes: TaxClasses,
   taxes?: Map<string, TaxRow>,
 ): void {
-  if (!usesFiscalClasses(sale)) return
+  if (!isSplitByClass(state, sale)) return
   const { sign, serviceCharge, tax } = figures
   const unclassified: TaxClassRow = {
     taxClass: UNCLASSIFIED,
