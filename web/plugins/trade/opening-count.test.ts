@@ -5,11 +5,13 @@ import type { SubmitHandler } from '../../client/client.ts'
 import { openOpeningCount } from './opening-count.ts'
 
 test('an opening count that two people enter counts once, less what was sold meanwhile', async () => {
+  const variants = ['M', 'L', 'XL'].map((id) => ({ id, name: id, price: 1, active: id === 'M' }))
+  const shirt = item('shirt', 100, { trackStock: true, variants, stockByStore: { main: { M: 4, L: 2, XL: 0 } } })
   const adjust = (itemId: string, quantity: number) =>
     command('stock.adjust', { itemId, quantity, reason: OPENING_REASON })
   const minutesLater = (minutes: number) => new Date(Date.parse(adjust('nails', 1).at) + minutes * 60_000).toISOString()
   let state = run(
-    shop({ items: ['cement', 'nails'].map((id) => item(id, 100, { trackStock: true })) }),
+    shop({ items: [...['cement', 'nails'].map((id) => item(id, 100, { trackStock: true })), shirt] }),
     adjust('nails', 3),
   )
   let submit: SubmitHandler | null = null
@@ -47,6 +49,8 @@ test('an opening count that two people enter counts once, less what was sold mea
   // Nobody has said yet how much of it there is.
   await expect(confirm()).rejects.toThrow('cement: ')
   type({ name: 'slot0', value: '40' } as HTMLInputElement)
+  // The size isn't sold any more, but some are left.
+  type({ name: 'slot3', value: '1' } as HTMLInputElement)
   await confirm()
-  expect(state.items.map(({ stockByStore }) => stockByStore?.main)).toEqual([38, 3])
+  expect(state.items.map(({ stockByStore }) => stockByStore?.main)).toEqual([38, 3, { M: 4, L: 1, XL: 0 }])
 })

@@ -31,13 +31,13 @@ interface Slot {
   variantId?: string
 }
 
-/** A slot per stored quantity: that of an item, or of each of its variants. */
+/** A slot per stored quantity: that of an item, or of each variant that is sold or of which some are left. */
 const listSlots = (items: readonly Item[], storeId: string): Slot[] =>
   items.flatMap((item): Slot[] =>
     pooledAt(item, storeId)
       ? [{ name: item.name, item }]
       : (item.variants ?? [])
-          .filter(isActive)
+          .filter((variant) => isActive(variant) || stockOf(item, storeId, variant.id) > 0)
           .map(({ id, name }) => ({ name: `${item.name} · ${name}`, item, variantId: id })),
   )
 
