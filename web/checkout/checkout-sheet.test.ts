@@ -203,7 +203,12 @@ function till(
     ...({} as Pick<ProviderDeps, 'status' | 'terminal' | 'psp'>),
     isBusy: () => false,
   })
-  const proof = createRowProof(client, { sheet: ui.sheet, takePhoto: async () => PHOTO, showPhoto() {} })
+  const proof = createRowProof(client, {
+    sheet: ui.sheet,
+    updateNotes: inHand.updateNotes,
+    takePhoto: async () => PHOTO,
+    showPhoto() {},
+  })
   const element = (dataset: Record<string, string>) => ({ dataset }) as unknown as HTMLElement
   return {
     log,
@@ -224,6 +229,11 @@ function till(
     confirm: async () => submit({} as HTMLFormElement),
     triggerSync: () => shownSheet.onSync?.(),
     closeSheet: () => client.closeModal(),
+    /** Leaves the order, which books the money that was received for it. */
+    leaveOrder() {
+      resetBasket(page)
+      return inHand.bookPayments()
+    },
     /** The till syncs once the sheet is drawn. */
     waitForSync: () => vi.waitFor(() => expect(state).toBe(setup.remoteState)),
     /** Runs a command on another till. */
@@ -1065,6 +1075,24 @@ describe('a payment', () => {
     expect(sent.map(({ type }) => type)).toEqual(kept)
     await tap('pay-proof-photo', { id: '1' })
     expect(sent).toMatchObject([{ type: 'ticket.pay', data: kept.length ? {} : { proof: { photos: [PHOTO] } } }])
+  })
+
+  test('by QRIS keeps its photo if the cashier leaves the payment, to save a discount first', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+    const { tap, type, page, tickQris, sent, leaveOrder } = till(run(state, command('ticket.save', ticket)), {
+      basket: ticket.lines,
+    })
+    Object.assign(page, { currentTicket: 't1', basketDiscount: { type: 'fixed', value: 5_000 } })
+    tap('checkout')
+    type(1, '25000')
+    await tap('pay-method', { id: 'qris' })
+    tickQris(true)
+    await tap('qris-confirm')
+    await tap('pay-proof-photo', { id: '1' })
+    // The shop has removed this tag meanwhile, and refuses it.
+    await tap('pay-proof-tag', { id: '1', proofTag: 'BCA' })
+    await leaveOrder()
+    expect(sent).toMatchObject([{ type: 'ticket.pay', data: { amount: 25_000, proof: { photos: [PHOTO], tags: [] } } }])
   })
 
   test('by QRIS pays the whole ticket after a code for a share was left unpaid', async () => {

@@ -10,7 +10,7 @@ import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.ts'
 import { createTableBooking, type LeavingDeps } from './leave-order.ts'
-import { createMoneyPlaces, hasCome, isPaymentOf, isSeenAttempt, withPayment } from './money-place.ts'
+import { createMoneyPlaces, hasCome, type InHand, isPaymentOf, isSeenAttempt, withPayment } from './money-place.ts'
 
 /**
  * Payments at this till that no receipt counts yet, received or pending. Those that a cashier confirmed are known only
@@ -49,6 +49,14 @@ export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore,
       window: deps.windows.own,
       sheet: { ...savedSheet(session, row), table, ...tipDetails(session, row) },
     })
+  }
+
+  /** Stores what was added to a payment after its money came, such as a photo. */
+  function updateNotes({ id, came, notes }: PayRow): void {
+    const entry = came && (store().get(came.id) as InHand | undefined)
+    if (!entry?.sheet) return
+    const rows = entry.sheet.rows.map((row) => (row.id === id ? { ...row, notes } : row))
+    store().put(entry.attempt.id, { sheet: { ...entry.sheet, rows } })
   }
 
   /** Clears a payment that was returned, or confirmed by mistake. */
@@ -118,6 +126,7 @@ export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore,
     refundOf,
     similarSlipOf,
     recordSeen,
+    updateNotes,
     clearPayment,
     currentRows,
     takeOverPayments,

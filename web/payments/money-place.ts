@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
+import { storeProofTags } from '../../shared/payments/proofs.ts'
 import { findBooking } from '../../shared/payments/received-money.ts'
 import { surchargeFor, withoutSurcharge } from '../../shared/sale/payment-rules.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
@@ -13,6 +14,7 @@ import { payoutsFor } from '../../shared/wire/own-words.ts'
 import { type PayRow, paymentConfirmation, readSheet, type SavedSheet } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
+import { proofInput } from './row-proof.ts'
 
 /** Tells where each payment of this till is, and how much of it is left. */
 
@@ -79,16 +81,18 @@ export function createMoneyPlaces(client: PlaceClient, savedStore: AttemptStore)
     const row = withPayment(requestedRow, entry)
     const { onTop: heldTip = 0, tipStaff } = sheet
     const takesTip = !client.state.thirdParty
+    const storeId = body.storeId ?? client.page.activeStore
     return {
       id: attempt.id,
       ticketId,
-      storeId: body.storeId ?? client.page.activeStore,
+      storeId,
       shiftId: client.currentShift()?.id ?? null,
       methodId: attempt.methodId,
       // On servers whose shares have no tip, the tip pays for the table.
       amount: takesTip ? row.amount : withoutSurcharge(method, amountWithFee(method, row.amount) + heldTip),
       ...paymentConfirmation(method, row),
       ...(row.part?.label && { payer: row.part.label }),
+      ...(takesTip && isSeenAttempt(entry) && proofInput(row, storeProofTags(client.state, storeId))),
       ...(takesTip && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
     }
   }

@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { PROOF_LABEL_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
 import { PROOF_ROW_PHOTOS, proofEligible } from '../../shared/sale/payment-rules.ts'
+import type { PaymentInput } from '../../shared/sale/rows.ts'
 import { isReadyToSubmit } from '../checkout/pay-amounts.ts'
 import {
   extraNote,
@@ -25,15 +26,25 @@ import { proofTagChips, proofThumbsHTML, toggleTag } from './proof-markup.ts'
 
 const proofOf = extraNote('proof', () => ({ photos: [] as string[], label: '', tags: [] as string[] }))
 
+/** The proof to send with a payment, if it has any. Leaves out tags that the shop has removed meanwhile. */
+export function proofInput(row: PayRow, storeTags: readonly string[]): Pick<PaymentInput, 'proof'> {
+  const { photos, label, tags: chosen } = proofOf(row)
+  const tags = chosen.filter((name) => storeTags.includes(name))
+  const hasProof = photos.length > 0 || tags.length > 0 || label.trim() !== ''
+  return hasProof ? { proof: { photos, label: label.trim() || null, tags } } : {}
+}
+
 interface RowProofDeps {
   sheet: OpenSheet
+  /** Stores the proof with money that was already received, since the cashier may leave the payment. */
+  updateNotes(row: PayRow): void
   takePhoto(): Promise<string | null>
   showPhoto(photo: string, n: number): void
 }
 
 export function createRowProof(
   client: Pick<Client, 'state' | 'page' | 't'>,
-  { sheet, takePhoto, showPhoto }: RowProofDeps,
+  { sheet, updateNotes, takePhoto, showPhoto }: RowProofDeps,
 ): PayExtra & Screen {
   const { t, page } = client
   /** Both the order's settings and the current ones must require it. */
@@ -62,6 +73,7 @@ export function createRowProof(
     const row = sheet.row(id)
     if (!row) return
     Object.assign(proofOf(row), update(proofOf(row)))
+    updateNotes(row)
     sheet.paint()
   }
 
@@ -105,11 +117,8 @@ export function createRowProof(
       const row = session.rows.find((each) => missing(each, session) && (isReceived(each) || !isReceivedLater(each)))
       return row && missing(row, session)
     },
-    paymentData(row, session) {
-      const { photos, label, tags } = proofOf(row)
-      const hasProof = photos.length > 0 || tags.length > 0 || label.trim() !== ''
-      return takesProof(session, row) && hasProof ? { proof: { photos, label: label.trim() || null, tags } } : {}
-    },
+    paymentData: (row, session) =>
+      takesProof(session, row) ? proofInput(row, storeProofTags(client.state, page.activeStore)) : {},
     actions: {
       'pay-proof-photo': async ({ dataset }) => {
         const row = sheet.row(dataset.id)
@@ -119,6 +128,7 @@ export function createRowProof(
         const proof = proofOf(row)
         if (proof.photos.length >= PROOF_ROW_PHOTOS) throw new Error(t('proof.photoMax'))
         if (!proof.photos.includes(photo)) proof.photos = [...proof.photos, photo]
+        updateNotes(row)
         sheet.paint()
         // Others are still to pay: book this share now that its photo is there.
         const session = sheet.session()
@@ -141,6 +151,16 @@ export function createRowProof(
         run({ value, dataset }) {
           const row = sheet.row(dataset.proofLabel)
           if (row) proofOf(row).label = value
+        },
+      },
+    ],
+    change: [
+      {
+        in: 'anywhere',
+        on: '[data-proof-label]',
+        run({ dataset }) {
+          const row = sheet.row(dataset.proofLabel)
+          if (row) updateNotes(row)
         },
       },
     ],

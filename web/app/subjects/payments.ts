@@ -156,7 +156,12 @@ export const payments: Subject = (core, till) => {
     findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MAX_CUSTOMERS }).rows,
     backToReceipt: till.receipts.reopenReceipt,
   })
-  const proof = createRowProof(client, { sheet: till.payment, takePhoto, showPhoto: proofs.showPhoto })
+  const proof = createRowProof(client, {
+    sheet: till.payment,
+    updateNotes: till.inHand.updateNotes,
+    takePhoto,
+    showPhoto: proofs.showPhoto,
+  })
   const tips = createTipRow(client, till.payment)
   for (const extra of [proof, ...tips]) extensions.add('payment', extra)
   const tipLater = createTipLater(client, { document, backToReceipt: till.receipts.reopenReceipt })
