@@ -8,7 +8,8 @@ const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
 test.each([
   ['the order is still on the screen', { view: 'pos' }, {}, true],
   ['another page is open', { view: 'tickets' }, {}, false],
-  ['another page is open, with unsaved changes', { view: 'tickets', basket: [] }, {}, true],
+  ['another page is open, with unsaved changes', { view: 'tickets', basket: [...lines, ...lines] }, {}, true],
+  ['another page is open, after all dishes were removed', { view: 'tickets', basket: [] }, {}, false],
   ['another till has claimed it', { view: 'tickets' }, { deviceId: 'till-2' }, true],
 ])(
   'the claim on a ticket ends once its till has left it without unsaved changes: %s',

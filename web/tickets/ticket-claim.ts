@@ -4,11 +4,13 @@ import type { SessionWatcher } from '../access/session-watcher.ts'
 import { isBasketUnchanged } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 
-/** Opening a table reserves it for some minutes. The claim is released earlier if the order is left unchanged. */
+/** Opening a table reserves it for some minutes. The claim is released earlier if the order is left without unsaved lines. */
 
 export function createTicketClaim(client: Pick<Client, 'state' | 'envelope' | 'page' | 'command' | 'actor' | 'now'>) {
   const { page } = client
   const releasing = new Set<string>()
+  /** An order without lines can't be saved, so nothing of it is lost either. */
+  const hasUnsavedLines = () => page.basket.length > 0 && !isBasketUnchanged(page)
 
   /** Does nothing unless this member reserved the ticket on this device. */
   async function releaseClaim(id = page.currentTicket): Promise<void> {
@@ -28,12 +30,12 @@ export function createTicketClaim(client: Pick<Client, 'state' | 'envelope' | 'p
   }
 
   const watcher: SessionWatcher = {
-    /** Releases the claim when an unchanged order is left for another page. */
+    /** Releases the claim when an order is left for another page without unsaved lines. */
     afterRender() {
-      if (page.currentTicket && page.view !== 'pos' && isBasketUnchanged(page)) void releaseClaim()
+      if (page.currentTicket && page.view !== 'pos' && !hasUnsavedLines()) void releaseClaim()
     },
     async saveDrafts() {
-      if (isBasketUnchanged(page)) await releaseClaim()
+      if (!hasUnsavedLines()) await releaseClaim()
     },
   }
   return { releaseClaim, watcher }
