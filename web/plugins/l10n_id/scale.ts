@@ -115,7 +115,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     ]
   }
 
-  function proposalRows(proposal: ScaleProposal | null): Content {
+  function proposalRows(proposal: ScaleProposal | null, notices: Markup[]): Content {
     if (!proposal) return false
     const rows = proposal.rows.map((row) =>
       listRow({
@@ -128,7 +128,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const unknown = proposal.unknown.map(taxClassName).join(', ')
     return html`<h4>${taxText('proposal.group')}</h4><p class="muted">${taxText('proposal.help')}</p>${listGroup(rows)}${
       unknown && notice(taxText('proposal.unknown', { classes: unknown }), 'warn')
-    }${classNotices()}${
+    }${notices}${
       changedRows(proposal).length > 0 && primary(taxText('proposal.apply'), 'l10n-apply', '', { icon: 'check' })
     }`
   }
@@ -193,7 +193,9 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const { scale, proposal, settings } = facts
     const rate = scale?.rates.find((row) => row.rate !== null)?.rate
     const name = scale?.name ?? findRegency(settings.regency)?.name ?? taxText('scale.none')
-    const body = html`<p class="muted">${taxText('scale.help')}</p>${taxRateList(scale, settings.regency)}${proposalRows(proposal)}${taxSettingRows(facts)}`
+    // Otherwise they are above the month.
+    const notices = isBare ? classNotices() : []
+    const body = html`<p class="muted">${taxText('scale.help')}</p>${taxRateList(scale, settings.regency)}${proposalRows(proposal, notices)}${taxSettingRows(facts)}`
     if (isBare) {
       return html`<section class="panel tax-scale"><h3>${taxText('scale.group')}</h3>${body}</section>`
     }
