@@ -321,13 +321,19 @@ test('a price that depends on the time is calculated again once a minute', () =>
   expect([before.total, till.basket.safeSale().total]).toEqual([15_000, 13_500])
 })
 
-test('a partly paid ticket keeps its prices until a dish is added', () => {
+/** Two teas at their happy hour price, which ends at 12:05. */
+function openPartlyPaidTicket() {
   const happy = { id: 'happy', name: 'Happy', type: 'price', value: 10_000, itemIds: ['tea'], endTime: '12:05' }
   const till = fakeTill({ promotions: [happy] as never })
   const ordered = command('ticket.save', { id: 't1', lines: [{ id: 'a', itemId: 'tea', quantity: 2 }] })
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 10_000 })
   till.client.state = run(till.client.state, ordered, share)
   for (const ticket of till.client.state.tickets) openTicket(till.page, ticket)
+  return till
+}
+
+test('a partly paid ticket keeps its prices until a dish is added', () => {
+  const till = openPartlyPaidTicket()
   till.clock.now = '2026-03-02T04:06:00.000Z'
   const before = till.basket.safeSale().total
   till.tap('tea')
@@ -335,12 +341,7 @@ test('a partly paid ticket keeps its prices until a dish is added', () => {
 })
 
 test('a partly paid ticket keeps its happy hour prices if the shop ends the happy hour while it is open', () => {
-  const happy = { id: 'happy', name: 'Happy', type: 'price', value: 10_000, itemIds: ['tea'], endTime: '12:05' }
-  const till = fakeTill({ promotions: [happy] as never })
-  const ordered = command('ticket.save', { id: 't1', lines: [{ id: 'a', itemId: 'tea', quantity: 2 }] })
-  const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 10_000 })
-  till.client.state = run(till.client.state, ordered, share)
-  for (const ticket of till.client.state.tickets) openTicket(till.page, ticket)
+  const till = openPartlyPaidTicket()
   till.basket.freezeCatalog()
   till.clock.now = '2026-03-02T04:06:00.000Z'
   till.client.state = { ...till.client.state, promotions: [] }
