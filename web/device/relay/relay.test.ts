@@ -115,6 +115,7 @@ async function openRoom(isPlain = false) {
       screen.envelope = stored
       await relay.start()
     }
+    /** Other tills get what this one has changed only after its own sync. */
     const sync = () => syncer.sync(false)
     return { id, grant: String(grant), screen, syncer, relay, app, perform, tables, restartWith, sync }
   }
@@ -715,7 +716,7 @@ test('a ticket paid offline in a closed shift isn’t open on the till that clos
   const [, floor, garden] = tills
   await floor.perform('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  for (const till of tills) await till.sync()
+  for (const till of [floor, ...tills]) await till.sync()
   room.online = false
   expect(await garden.perform('shift.close', { id: 's1', actualCash: 0 })).toBe('done')
   const { version, lines } = rowOf(floor, 't1') ?? {}
@@ -739,7 +740,7 @@ test('a till that comes back in an outage doesn’t show a ticket that was paid 
   const { owner, room, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  for (const till of tills) await till.sync()
+  for (const till of [floor, ...tills]) await till.sync()
   for (const { relay } of tills) await relay.stop()
   const { version, lines } = rowOf(floor, 't1') ?? {}
   const payments = [{ methodId: 'cash', amount: 25_000 }]
@@ -760,7 +761,7 @@ test('a till that got an outdated ticket from the hub asks for the tickets again
   const { room, tills } = await threeTills()
   const [, floor, garden] = tills
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  for (const till of tills) await till.sync()
+  for (const till of [floor, ...tills]) await till.sync()
   const { tickets, kitchenOrders } = garden.screen.envelope.state
   const { version, lines } = rowOf(floor, 't1') ?? {}
   const payments = [{ methodId: 'cash', amount: 25_000 }]
